@@ -327,6 +327,7 @@ it('shares a world with its members: settings, one host at a time, and backups',
   await cloud.query('update multihost_servers set last_uploaded = $1', [uploaded]);
   expect((await keep()).data).toMatchObject({ name: 'Before the dragon', timestamp: uploaded });
 
+  // The rights of the rows let neither delete anything, and report no error.
   await mara.from('servers').delete().eq('owner', MARA).throwOnError();
   await mara.from('multihost_server_users').delete().match({ server_id: id, user_id: ILJA }).throwOnError();
   expect(await rowsOf(mara, 'multihost_servers', 'host_user_id')).toEqual([{ host_user_id: null }]);

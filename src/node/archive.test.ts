@@ -78,7 +78,7 @@ describe.each([
   const found = async () =>
     (await readdir(target, { recursive: true })).map((path) => path.replaceAll('\\', '/'));
 
-  it('creates files, folders and execute permissions, and replaces existing files', async () => {
+  it('creates files, folders and execute permissions, also for scripts without them, and replaces existing files', async () => {
     const long = 'all work and no play '.repeat(20_000);
     await mkdir(target);
     await writeFile(join(target, 'run.sh'), 'something older and longer');
@@ -89,17 +89,20 @@ describe.each([
         { name: 'a/' },
         { name: 'a/b/long.txt', content: long },
         { name: 'a/b/empty.txt' },
+        { name: 'a/go.sh', content: 'java' },
+        { name: 'a/tool', content: '#!/bin/sh' },
         { name: 'left/out.txt', content: 'x' },
       ],
       { filter: ({ path }) => !path.startsWith('left'), onEntry: ({ path }) => void placed.push(path) },
     );
-    expect((await found()).sort()).toEqual(['a', 'a/b', 'a/b/empty.txt', 'a/b/long.txt', 'run.sh']);
-    expect(placed.sort()).toEqual(['a', 'a/b/empty.txt', 'a/b/long.txt', 'run.sh']);
+    const files = ['a/b/empty.txt', 'a/b/long.txt', 'a/go.sh', 'a/tool', 'run.sh'];
+    expect((await found()).sort()).toEqual(['a', 'a/b', ...files]);
+    expect(placed.sort()).toEqual(['a', ...files]);
     expect(await readFile(join(target, 'run.sh'), 'utf8')).toBe('java');
     expect(await readFile(join(target, 'a/b/long.txt'), 'utf8')).toBe(long);
     if (process.platform !== 'win32') {
-      expect((await stat(join(target, 'run.sh'))).mode & 0o111).toBe(0o111);
-      expect((await stat(join(target, 'a/b/long.txt'))).mode & 0o111).toBe(0);
+      const rights = files.map(async (path) => (await stat(join(target, path))).mode & 0o111);
+      expect(await Promise.all(rights)).toEqual([0, 0, 0o111, 0o111, 0o111]);
     }
   });
 
@@ -162,16 +165,18 @@ it('unpacks many small files like a few, and detects a damaged one', async () =>
   const name = (number: number) => `data/${number % 9}/${number}`;
   const content = (number: number) => `content ${number} `.repeat(number);
   const numbers = Array.from({ length: 900 }, (_, number) => number);
-  const packed = await zipOf(Object.fromEntries(numbers.map((number) => [name(number), content(number)])));
+  const files = Object.fromEntries(numbers.map((number) => [name(number), content(number)]));
+  const packed = await zipOf({ ...files, tool: '#!/bin/sh' });
   await writeFile(archive, packed);
   await mkdir(join(target, 'data', '3'), { recursive: true });
   await writeFile(join(target, name(894)), 'something older and longer');
   const placed: string[] = [];
   await extractZip(archive, target, {
     onEntry: ({ path }) => void placed.push(path),
-    attributes: () => ({ mode: 0o640, times: [1, 2] }),
+    attributes: (path) => (path === 'tool' ? {} : { mode: 0o640, times: [1, 2] }),
   });
-  expect(placed.sort()).toEqual(numbers.map(name).sort());
+  expect(placed.sort()).toEqual([...numbers.map(name), 'tool'].sort());
+  expect(process.platform === 'win32' || (await stat(join(target, 'tool'))).mode & 0o111).toBeTruthy();
   for (const number of numbers) {
     expect(await readFile(join(target, name(number)), 'utf8')).toBe(content(number));
     const { mode, mtimeMs } = await stat(join(target, name(number)));

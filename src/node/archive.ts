@@ -28,7 +28,7 @@ interface ExtractOptions {
   readonly onEntry?: (entry: ArchiveEntry) => void;
   /**
    * Permissions and times of a file. Without them, a file gets the current time, and the execute permission if the
-   * archive sets it.
+   * archive sets it or the file is a script: archives from Windows have no permissions.
    */
   readonly attributes?: (path: string) => FileAttributes;
   /** Limit for all unpacked data; by default 1 GiB or 200 times the archive's size, whichever is larger. */
@@ -190,7 +190,8 @@ class Extraction {
   }
 
   attributesOf({ path }: ArchiveEntry, isExecutable: boolean): FileAttributes {
-    return { usualMode: isExecutable ? 0o755 : 0o644, ...this.options.attributes?.(path) };
+    const usualMode = isExecutable || /\.sh$/i.test(path) ? 0o755 : 0o644;
+    return { usualMode, ...this.options.attributes?.(path) };
   }
 
   async #enter(folder: string): Promise<void> {
@@ -214,7 +215,9 @@ class Extraction {
       const file = await openNew(path, usualMode);
       try {
         await writeFile(file, content, { signal: this.options.signal });
+        const { buffer: start } = await file.read(Buffer.alloc(2), 0, 2, 0);
         if (mode !== undefined) await file.chmod(mode);
+        else if (start.toString() === '#!') await file.chmod(0o755);
         if (times) await file.utimes(...times);
       } finally {
         await file.close();
@@ -230,10 +233,10 @@ class Extraction {
 /** Creates a file and replaces an existing one. A link is replaced too; its target stays unchanged. */
 async function openNew(path: string, mode?: number): Promise<FileHandle> {
   try {
-    return await open(path, 'wx', mode);
+    return await open(path, 'wx+', mode);
   } catch (error) {
     if (codeOf(error) !== 'EEXIST') throw error;
     await rm(path);
-    return open(path, 'wx', mode);
+    return open(path, 'wx+', mode);
   }
 }

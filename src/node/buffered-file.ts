@@ -17,6 +17,8 @@ export class BufferedFile extends RandomAccessReader {
     private readonly file: FileHandle,
     /** The size of the file, which limits the buffer for small files. */
     private readonly size = Number.POSITIVE_INFINITY,
+    /** The position in the file that counts as 0. */
+    private readonly start = 0,
   ) {
     super();
   }
@@ -38,13 +40,14 @@ export class BufferedFile extends RandomAccessReader {
     const { start, bytes } = this.#last;
     if (position >= start && position + length <= start + bytes.length) return this.#last;
     const buffer = Buffer.alloc(Math.max(length, Math.min(READ_SIZE, this.size - position)));
-    const { bytesRead } = await this.file.read(buffer, 0, buffer.length, position);
+    const { bytesRead } = await this.file.read(buffer, 0, buffer.length, this.start + position);
     const part = { start: position, bytes: buffer.subarray(0, bytesRead) };
     this.#last = part;
     return part;
   }
 
   override _readStreamForRange(start: number, end: number) {
-    return this.file.createReadStream({ start, end: end - 1, autoClose: false });
+    const range = { start: this.start + start, end: this.start + end - 1 };
+    return this.file.createReadStream({ ...range, autoClose: false });
   }
 }

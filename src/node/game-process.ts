@@ -145,23 +145,47 @@ async function membersOf(group: number): Promise<readonly GroupMember[]> {
   return parseGroup(await runPs('-A', '-o', 'pid=,pgid=,comm='), group);
 }
 
-/** The last Java process that `pid`, which may be a shell, or one of its child processes has started. */
-export async function findJavaProcess(pid: number): Promise<number | undefined> {
-  if (onWindows) return findGameOnWindows(pid);
-  return (await membersOf(pid)).findLast(({ name }) => /(?:^|\/)java$/.test(name))?.pid;
+interface ScriptProcesses {
+  /** The Java processes, the newest last. */
+  readonly javas: readonly number[];
+  readonly shells: number;
+  readonly others: number;
 }
 
-async function folderOf(pid: number): Promise<string | undefined> {
-  if (process.platform === 'linux') return readlink(`/proc/${pid}/cwd`).catch(() => undefined);
-  const args = ['-a', '-d', 'cwd', '-p', String(pid), '-Fn'];
+/** What runs for a start script, itself included. On Windows only the game is found. */
+export async function findScriptProcesses(script: number): Promise<ScriptProcesses> {
+  if (onWindows) {
+    const game = await findGameOnWindows(script);
+    return { javas: game ? [game] : [], shells: 0, others: 0 };
+  }
+  const members = await membersOf(script);
+  const javas = members.filter(({ name }) => /(?:^|\/)java$/.test(name)).map(({ pid }) => pid);
+  const shells = members.filter(({ name }) => SHELL.test(name)).length;
+  return { javas, shells, others: members.length - javas.length - shells };
+}
+
+/** The last Java process that `pid`, which may be a shell, or one of its child processes has started. */
+export const findJavaProcess = async (pid: number): Promise<number | undefined> =>
+  (await findScriptProcesses(pid)).javas.at(-1);
+
+/** The path or the kind of what a process has open as its working folder, its input or its output. */
+async function openedBy(pid: number, as: 'cwd' | 0 | 1): Promise<string | undefined> {
+  if (process.platform === 'linux') {
+    return readlink(`/proc/${pid}/${as === 'cwd' ? as : `fd/${as}`}`).catch(() => undefined);
+  }
+  const args = ['-a', '-d', String(as), '-p', String(pid), '-Fn'];
   const { stdout } = await runProgram('lsof', args, { env: unicodeEnvironment(), timeoutMs: 10_000 });
   return /^n(.*)$/m.exec(stdout)?.[1];
 }
 
+/** Whether a game in the background has a file, such as `/dev/null`, as its input (0) or its output (1). */
+export const hasFileAs = async (stream: 0 | 1, pid: number): Promise<boolean> =>
+  !onWindows && (await openedBy(pid, stream))?.startsWith('/') === true;
+
 /** Compares the working folder, because a recorded process id may belong to another program by now. */
 async function worksIn(group: number, folder: string): Promise<boolean> {
   for (const { pid } of await membersOf(group)) {
-    const place = await folderOf(pid);
+    const place = await openedBy(pid, 'cwd');
     if (place !== undefined && isWithin(await canonicalPath(place), folder)) return true;
   }
   return false;

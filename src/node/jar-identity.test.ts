@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { zipOf } from '../../sandbox/zip';
-import { readJarIdentity } from './jar-identity';
+import { checkJar, readJarIdentity } from './jar-identity';
 
 const folder = mkdtempSync(join(tmpdir(), 'identity-test-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -29,6 +29,13 @@ test.each<[string, Record<string, string>, object]>([
         '{"id":"lamp","version":"2.1","description":"One\n\ttwo \\" three","provides":["light"]}',
     },
     { name: 'lamp', version: '2.1', provides: ['light'] },
+  ],
+  [
+    'of Fabric with a quote after a backslash, control characters and more after its end',
+    {
+      'fabric.mod.json': `{"id":"lamp","description":"it\\'s \0\x1b[1m","depends":{"ore":"*"}} {"id":"other"}}\0`,
+    },
+    { name: 'lamp', needs: ['ore'] },
   ],
   [
     'of Quilt, which counts before that of Fabric',
@@ -81,12 +88,42 @@ type = "required"
     { name: 'lamp', title: 'Lamp', needs: ['Forge', 'ore'] },
   ],
   [
+    'of old Forge with several mods, comments, other quotes and commas at the end',
+    {
+      'mcmod.info': `{ "modListVersion": 2, "modList": [ // all "mods"
+        { 'modid': 'lamp', 'description': 'it\\'s "bright"', "url": "http://a.example", },
+        { "modid": "lamp|oil" /* "modid": "ore" */, "requiredMods": [ore, 'lamp',], # last
+      }, ] }`,
+    },
+    { name: 'lamp', provides: ['lamp|oil'], needs: ['ore', 'lamp'] },
+  ],
+  [
     'of a plugin with what it needs',
     {
       'paper-plugin.yml':
         'name: Lamp\ndepend: [Vault]\ndependencies:\n  server:\n    Maps: { required: false }\n    Ore: { load: BEFORE }\n',
     },
     { needs: ['Vault', 'Ore'] },
+  ],
+  [
+    'of a plugin whose texts and lists go on at the start of a line',
+    {
+      'plugin.yml': `name: Lamp
+description: "It's: \\"one
+two"
+authors: ['One
+Two', Three]
+commands:
+  lamp:
+    usage: 'It''s
+[on]'
+depend: [Vault,
+Ore
+]
+version: 1.10
+`,
+    },
+    { name: 'Lamp', version: '1.10', needs: ['Vault', 'Ore'] },
   ],
   [
     'of old Forge that leaves out quotes',
@@ -120,4 +157,37 @@ test('reads a jar for both platforms according to its use', async () => {
   writeFileSync(jar, await zipOf({ 'plugin.yml': 'name: Lamp', 'fabric.mod.json': '{"id":"lamp-mod"}' }));
   expect((await readJarIdentity(jar)).name).toBe('Lamp');
   expect((await readJarIdentity(jar, 'mod')).name).toBe('lamp-mod');
+});
+
+test.each<[string, (jar: Buffer) => Buffer]>([
+  ['bytes before the archive', (jar) => Buffer.concat([Buffer.from('#!/bin/sh\nexec java -jar $0\n'), jar])],
+  ['bytes after the archive', (jar) => Buffer.concat([jar, Buffer.alloc(3000, 'PK\x05\x06 ')])],
+  ['bytes on both sides', (jar) => Buffer.concat([Buffer.alloc(9), jar, Buffer.alloc(70)])],
+  ['the name /a/x in it', (jar) => Buffer.from(jar.toString('latin1').replaceAll('--/x', '/a/x'), 'latin1')],
+  ['the name ../x in it', (jar) => Buffer.from(jar.toString('latin1').replaceAll('--/x', '../x'), 'latin1')],
+])('accepts and reads a jar with %s', async (_, change) => {
+  const jar = join(folder, 'odd.jar');
+  writeFileSync(jar, change(await zipOf({ '--/x': 'x', 'plugin.yml': 'name: Lamp' })));
+  await checkJar(jar);
+  expect(await readJarIdentity(jar)).toMatchObject({ name: 'Lamp' });
+});
+
+test('finds the ids of mods in the jars inside a jar, within limits', async () => {
+  const jar = join(folder, 'outer.jar');
+  const mod = (id: string, more?: object) => ({ 'fabric.mod.json': JSON.stringify({ id, ...more }) });
+  const deep = await zipOf(mod('deep'));
+  const inner = await zipOf({ ...mod('inner-v0', { provides: ['alias'] }), 'META-INF/jars/x-1.jar': deep });
+  writeFileSync(
+    jar,
+    await zipOf({
+      ...mod('outer'),
+      'META-INF/jars/inner-0.3.1.jar': inner,
+      'META-INF/jars/huge-fabric-2.0.jar': Buffer.alloc(130 * 1024 * 1024),
+      'META-INF/jarjar/caves-1.jar': await zipOf({ 'META-INF/mods.toml': forge('1') }),
+    }),
+  );
+  expect(await readJarIdentity(jar, 'mod')).toMatchObject({
+    name: 'outer',
+    libraries: ['inner-v0', 'alias', 'deep', 'huge', 'caves', 'caves_extra'],
+  });
 });

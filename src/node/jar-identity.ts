@@ -1,6 +1,5 @@
 import { basename } from 'node:path';
 import { parse as parseToml } from 'smol-toml';
-import { messageOf } from './errors';
 import { FailureError } from './failure';
 import { ZipReader } from './zip-reader';
 
@@ -15,7 +14,7 @@ export interface JarIdentity {
   readonly provides?: readonly string[];
   /** Ids of required mods. The game, loaders and servers are among them. */
   readonly needs?: readonly string[];
-  /** File names of the libraries inside the jar, without loader and version. */
+  /** Ids of the mods in the jars inside the jar. A jar without an id is named by its file. */
   readonly libraries?: readonly string[];
 }
 
@@ -28,27 +27,46 @@ const textOf = (value: unknown): string | undefined =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() || undefined : undefined;
 const textsOf = (values: readonly unknown[]) => values.flatMap((value) => textOf(value) ?? []);
 
+/** A text or comment that does not end goes on to the end of the file. */
+const JSON_TOKEN =
+  /"(?:[^"\\]|\\[\s\S]?)*(?:"|$)|'(?:[^'\\]|\\[\s\S]?)*(?:'|$)|\/\*[\s\S]*?(?:\*\/|$)|(?:\/\/|#).*|[{}[\],:]|[^\s"'{}[\],:][^"{}[\],:\n/#]*/g;
+
+function strictLiteral(token: string): string {
+  if (!/^["']/.test(token)) {
+    const word = token.trim();
+    return /^(?:true|false|null)$/i.test(word) ? word.toLowerCase() : JSON.stringify(word);
+  }
+  const content = token.slice(1, -1).replace(/\\([\s\S])|["\x00-\x1f]/g, (sign, escaped?: string) => {
+    return escaped && '"\\/bfnrtu'.includes(escaped) ? sign : JSON.stringify(escaped ?? sign).slice(1, -1);
+  });
+  return `"${content}"`;
+}
+
+/**
+ * Accepts the same faulty JSON as loaders: comments, control characters in texts, texts in single quotes or without quotes,
+ * commas after the last item, and more text after the end.
+ */
+function parseLooseJson(text: string): Fields {
+  const tokens: string[] = [];
+  let depth = 0;
+  for (const [token] of text.matchAll(JSON_TOKEN)) {
+    if (/^(?:#|\/[/*])/.test(token)) continue;
+    const isEnd = token === '}' || token === ']';
+    if (isEnd && tokens.at(-1) === ',') tokens.pop();
+    tokens.push(/^[{}[\],:]/.test(token) ? token : strictLiteral(token));
+    if (isEnd) depth -= 1;
+    else if (token === '{' || token === '[') depth += 1;
+    if (depth === 0) break;
+  }
+  return fieldsOf(JSON.parse(tokens.join(' ')));
+}
+
 const withEscapes = (text: string) => text.replace(/[\n\r\t]/g, (sign) => JSON.stringify(sign).slice(1, -1));
-
-/** A number, or one of the three words of JSON. */
-const JSON_VALUE = /^(?:-?(?:0|[1-9]\d*)(?:\.\d+)?(?:e[+-]?\d+)?|true|false|null)$/i;
-
-/** Accepts the same faulty JSON as loaders: line breaks and tabs inside texts, and texts without quotes. */
-const parseLooseJson = (text: string): Fields =>
-  fieldsOf(
-    JSON.parse(
-      text.replace(/"(?:[^"\\]|\\[\s\S])*"|[^\s"{}[\],:][^"{}[\],:\n]*/g, (literal) => {
-        if (literal.startsWith('"')) return withEscapes(literal);
-        const word = literal.trim();
-        return JSON_VALUE.test(word) ? word : JSON.stringify(word);
-      }),
-    ),
-  );
 
 /** Accepts the same faulty TOML as loaders: line breaks inside texts. */
 const parseLooseToml = (text: string): Fields =>
   parseToml(
-    text.replace(/"""[\s\S]*?"""|'''[\s\S]*?'''|"(?:[^"\\]|\\[\s\S])*"|'[^'\n]*'|#[^\n]*/g, (token) =>
+    text.replace(/"""[\s\S]*?"""|'''[\s\S]*?'''|"(?:[^"\\]|\\[\s\S]?)*(?:"|$)|'[^'\n]*'|#[^\n]*/g, (token) =>
       /^"(?!"")/.test(token) ? withEscapes(token) : token,
     ),
   );
@@ -99,19 +117,33 @@ function readForge(text: string): JarIdentity {
 /** Forge up to Minecraft 1.12. */
 function readOldForge(text: string): JarIdentity {
   const content = parseLooseJson(text);
-  const [mod] = listOf(Array.isArray(content) ? content : content['modList']).map(fieldsOf);
-  const { modid, name, version, requiredMods, dependencies } = mod ?? {};
+  const mods = listOf(Array.isArray(content) ? content : content['modList']).map(fieldsOf);
+  const [name, ...provides] = textsOf(mods.map(({ modid }) => modid));
+  const needs = mods.flatMap((mod) => [...listOf(mod['requiredMods']), ...listOf(mod['dependencies'])]);
   return {
-    name: textOf(modid),
-    title: textOf(name),
-    version: textOf(version),
-    needs: textsOf([...listOf(requiredMods), ...listOf(dependencies)]).map((id) => id.replace(/@.*/, '')),
+    name,
+    title: textOf(mods[0]?.['name']),
+    version: textOf(mods[0]?.['version']),
+    provides,
+    needs: textsOf(needs).map((id) => id.replace(/@.*/, '')),
   };
 }
 
-async function readPlugin(text: string): Promise<JarIdentity> {
+/** Accepts the same faulty YAML as servers: texts and lists that go on at the start of a line. */
+async function parseLooseYaml(text: string): Promise<Fields> {
   const { parse } = await import('./yaml');
-  const content = fieldsOf(parse(text, { schema: 'failsafe', uniqueKeys: false })); // keeps the version 1.10 from becoming the number 1.1
+  const options = { schema: 'failsafe', uniqueKeys: false } as const; // keeps the version 1.10 from becoming the number 1.1
+  try {
+    return fieldsOf(parse(text, options));
+  } catch {
+    const value = /[:-] +(?:"(?:[^"\\]|\\[\s\S]?)*(?:"|$)|'(?:[^']|'')*(?:'|$)|\[[^\]]*(?:\]|$))/g;
+    const indented = text.replace(value, (lines) => lines.replaceAll('\n', `\n${' '.repeat(40)}`));
+    return fieldsOf(parse(indented, options));
+  }
+}
+
+async function readPlugin(text: string): Promise<JarIdentity> {
+  const content = await parseLooseYaml(text);
   const { name, version, provides, depend, dependencies } = content;
   const { server, bootstrap } = fieldsOf(dependencies);
   const others = Object.entries(fieldsOf(server ?? bootstrap));
@@ -143,53 +175,88 @@ const OF_OTHER_MODS: readonly Description[] = [
   ['META-INF/mods.toml', readForge],
   ['mcmod.info', readOldForge],
 ];
-const LIBRARY =
-  /^META-INF\/(?:jars|jarjar)\/([^/]+?)(?:-(?:common|fabric|forge|neoforge|quilt))?(?:-(?:mc)?\d[^/]*)?\.jar$/;
 const MANIFEST: Description = ['META-INF/MANIFEST.MF', readManifest];
 
-/**
- * Reads a jar's metadata; empty for a file that is neither a mod nor a plugin. Some jars are both: `kind` decides
- * which description counts.
- */
-export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plugin'): Promise<JarIdentity> {
+const LONGEST_DESCRIPTION = 4 * 1024 * 1024;
+
+async function readDescriptions(zip: ZipReader, kind: 'mod' | 'plugin'): Promise<JarIdentity> {
   const descriptions =
     kind === 'mod'
       ? // Quilt also supports Fabric's metadata, but Fabric not Quilt's
         [OF_FABRIC, OF_QUILT, ...OF_OTHER_MODS, ...OF_PLUGINS]
       : [...OF_PLUGINS, OF_QUILT, OF_FABRIC, ...OF_OTHER_MODS];
-  const zip = await ZipReader.open(jar).catch(() => undefined);
-  if (!zip) return {};
   const found: JarIdentity[] = [];
-  const libraries = zip.entries.flatMap(({ path }) => LIBRARY.exec(path)?.[1] ?? []);
-  try {
-    for (const [path, read] of [...descriptions, MANIFEST]) {
-      const entry = zip.entries.find((candidate) => candidate.path.replace(/^\.\//, '') === path);
-      if (!entry) continue;
-      try {
-        found.push(await read((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
-      } catch {} // another description may be valid
-      if (found.some(({ name }) => name) && found.some(({ version }) => version)) break;
-    }
-  } finally {
-    await zip.close();
+  for (const [path, read] of [...descriptions, MANIFEST]) {
+    const entry = zip.entries.find((candidate) => candidate.path.replace(/^\.\//, '') === path);
+    if (!entry) continue;
+    try {
+      found.push(
+        await read((await zip.read(entry, LONGEST_DESCRIPTION)).toString('utf8').replace(/^\uFEFF/, '')),
+      );
+    } catch {} // another description may be valid
+    if (found.some(({ name }) => name) && found.some(({ version }) => version)) break;
   }
   const named = found.find(({ name }) => name);
-  const version = named?.version ?? found.find((one) => one.version)?.version;
-  return { ...named, version, ...(libraries.length > 0 && { libraries }) };
+  return { ...named, version: named?.version ?? found.find((one) => one.version)?.version };
+}
+
+/** The file name of a jar inside a jar, without loader and version. */
+const LIBRARY = /([^/]+?)(?:-(?:common|fabric|forge|neoforge|quilt))?(?:-(?:mc)?\d[^/]*)?\.jar$/;
+
+/** How much may still be read of the jars inside a jar: a crafted one could contain further ones without end. */
+interface Remaining {
+  jars: number;
+  bytes: number;
+}
+
+const MOST_READ: Readonly<Remaining> = { jars: 500, bytes: 128 * 1024 * 1024 };
+
+async function readLibraries(zip: ZipReader, remaining: Remaining): Promise<readonly string[]> {
+  const ids: string[] = [];
+  for (const entry of zip.entries) {
+    const fileName = entry.path.endsWith('.jar') ? LIBRARY.exec(entry.path)?.[1] : undefined;
+    if (fileName === undefined) continue;
+    let found: readonly string[] = [];
+    if (remaining.jars > 0 && entry.size <= remaining.bytes) {
+      remaining.jars -= 1;
+      remaining.bytes -= entry.size;
+      found = await zip
+        .read(entry)
+        .then((jar) => readLibrary(jar, remaining))
+        .catch(() => []);
+    }
+    ids.push(...(found.length > 0 ? found : [fileName]));
+  }
+  return ids;
+}
+
+async function readLibrary(jar: Buffer, remaining: Remaining): Promise<readonly string[]> {
+  const zip = await ZipReader.of(jar, { skipsUnsafeNames: true });
+  const { name, provides = [] } = await readDescriptions(zip, 'mod');
+  return [...(name === undefined ? [] : [name, ...provides]), ...(await readLibraries(zip, remaining))];
 }
 
 /**
- * Java can read archives with such names. The ZIP library refuses them only because of the danger when they are
- * unpacked.
+ * Reads a jar's metadata; empty for a file that is neither a mod nor a plugin. Some jars are both: `kind` decides
+ * which description counts. Only mods have libraries.
  */
-const IS_ODD_NAME = /^(absolute path|invalid relative path|invalid characters in fileName)/;
+export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plugin'): Promise<JarIdentity> {
+  const zip = await ZipReader.open(jar, { skipsUnsafeNames: true }).catch(() => undefined);
+  if (!zip) return {};
+  try {
+    const identity = await readDescriptions(zip, kind);
+    if (kind === 'plugin') return identity;
+    return { ...identity, libraries: await readLibraries(zip, { ...MOST_READ }) };
+  } finally {
+    await zip.close();
+  }
+}
 
 /** Throws for a file that has the name of a jar but is none: a server would fail to start or ignore the file. */
 export async function checkJar(path: string): Promise<void> {
   try {
-    await (await ZipReader.open(path)).close();
+    await (await ZipReader.open(path, { skipsUnsafeNames: true })).close();
   } catch (cause) {
-    if (IS_ODD_NAME.test(messageOf(cause))) return;
     throw new FailureError('jarNotReadable', { file: basename(path) }, { cause });
   }
 }

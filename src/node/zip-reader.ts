@@ -1,8 +1,15 @@
 import { isUtf8 } from 'node:buffer';
-import { type FileHandle, open } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { pipeline } from 'node:stream';
 import { crc32, createInflateRaw } from 'node:zlib';
-import { type Entry, fromRandomAccessReaderPromise, getFileNameLowLevel, type ZipFile } from 'yauzl';
+import {
+  type Entry,
+  fromBufferPromise,
+  fromRandomAccessReaderPromise,
+  getFileNameLowLevel,
+  validateFileName,
+  type ZipFile,
+} from 'yauzl';
 import { BufferedFile } from './buffered-file';
 import type { ZippedFile } from './folders/file-thread';
 
@@ -24,47 +31,95 @@ const UNIX = 3;
 const UTF8_FLAG = 0x800;
 
 /** The name of an entry. Programs on macOS and Linux often write UTF-8 without the flag for it. */
-export function nameOfRecord(record: Entry): string {
-  const { fileName, fileNameRaw, generalPurposeBitFlag: flags, extraFields, versionMadeBy } = record;
-  if (flags & UTF8_FLAG || versionMadeBy >>> 8 !== UNIX || !isUtf8(fileNameRaw)) return fileName;
-  return getFileNameLowLevel(flags | UTF8_FLAG, fileNameRaw, extraFields, false);
+export function nameOfRecord({
+  fileNameRaw,
+  generalPurposeBitFlag: flags,
+  extraFields,
+  versionMadeBy,
+}: Entry): string {
+  const isUtf8Name = versionMadeBy >>> 8 === UNIX && isUtf8(fileNameRaw);
+  return getFileNameLowLevel(isUtf8Name ? flags | UTF8_FLAG : flags, fileNameRaw, extraFields, false);
+}
+
+/** Fills the buffer from a position on, unless the file ends before. */
+type ReadAt = (target: Buffer, position: number) => Promise<{ readonly bytesRead: number }>;
+
+const END_RECORD = Buffer.from('PK\x05\x06');
+const END_RECORD_SIZE = 22;
+const LONGEST_COMMENT = 0xffff;
+/** Stands for an offset of 4 GB or more. */
+const IN_ZIP64_RECORD = 0xffffffff;
+const DIRECTORY_RECORD = Buffer.from('PK\x01\x02');
+
+/** Finds the archive in a file with other bytes before or after it, such as a script that starts a jar. */
+async function findArchive(
+  readAt: ReadAt,
+  size: number,
+): Promise<{ readonly start: number; readonly end: number }> {
+  const isDirectory = async (position: number) => {
+    const signature = Buffer.alloc(DIRECTORY_RECORD.length);
+    if (position >= 0) await readAt(signature, position);
+    return signature.equals(DIRECTORY_RECORD);
+  };
+  const tail = Buffer.alloc(Math.min(size, END_RECORD_SIZE + LONGEST_COMMENT));
+  const tailStart = size - tail.length;
+  await readAt(tail, tailStart);
+  for (let from = tail.length - END_RECORD_SIZE; from >= 0; from -= 1) {
+    from = tail.lastIndexOf(END_RECORD, from);
+    if (from < 0) break;
+    const end = tailStart + from + END_RECORD_SIZE + tail.readUInt16LE(from + 20);
+    const directory = tailStart + from - tail.readUInt32LE(from + 12);
+    if (end > size || (end < size && !(await isDirectory(directory)))) continue;
+    const offset = tail.readUInt32LE(from + 16);
+    // Some programs correct the offsets after they have put a script in front.
+    const isMoved = offset < directory && offset !== IN_ZIP64_RECORD && !(await isDirectory(offset));
+    return { start: isMoved ? directory - offset : 0, end };
+  }
+  return { start: 0, end: size };
+}
+
+interface OpenOptions {
+  /** Skips entries whose names lead out of a folder. Without it, an archive with such names is refused. */
+  readonly skipsUnsafeNames?: boolean;
 }
 
 /** A ZIP archive that is open for reading. Links and special files are not listed. */
 export class ZipReader {
   private constructor(
-    private readonly file: FileHandle,
     private readonly zip: ZipFile,
     private readonly records: ReadonlyMap<ZipEntry, Entry>,
+    private readonly readAt: ReadAt,
+    readonly close: () => Promise<void>,
+    /** The position of the archive in its file. */
+    private readonly start = 0,
   ) {}
 
   /** Reads the list of entries. The caller must close the archive. */
-  static async open(path: string): Promise<ZipReader> {
+  static async open(path: string, options: OpenOptions = {}): Promise<ZipReader> {
     const file = await open(path);
     try {
       const { size } = await file.stat();
-      const zip = await fromRandomAccessReaderPromise(new BufferedFile(file, size), size, {
+      const readAt: ReadAt = (target, position) => file.read(target, 0, target.length, position);
+      const { start, end } = await findArchive(readAt, size);
+      const length = end - start;
+      const zip = await fromRandomAccessReaderPromise(new BufferedFile(file, length, start), length, {
         autoClose: false,
+        decodeStrings: false,
       });
-      const records = new Map<ZipEntry, Entry>();
-      for await (const record of zip.eachEntry()) {
-        const mode = record.externalFileAttributes >>> 16; // 0 for archives from other systems than Unix
-        const name = nameOfRecord(record);
-        const isFolder = name.endsWith('/');
-        if (!isFolder && (mode & FILE_TYPE) !== 0 && (mode & FILE_TYPE) !== REGULAR) continue;
-        const entry = {
-          path: isFolder ? name.slice(0, -1) : name,
-          isFolder,
-          size: record.uncompressedSize,
-          isExecutable: !isFolder && (mode & 0o111) !== 0,
-        };
-        records.set(entry, record);
-      }
-      return new ZipReader(file, zip, records);
+      const readInArchive: ReadAt = (target, position) => readAt(target, start + position);
+      const records = await readRecords(zip, options);
+      return new ZipReader(zip, records, readInArchive, () => file.close(), start);
     } catch (error) {
       await file.close();
       throw error;
     }
+  }
+
+  /** Opens an archive that was itself in an archive. */
+  static async of(bytes: Buffer, options: OpenOptions = {}): Promise<ZipReader> {
+    const zip = await fromBufferPromise(bytes, { decodeStrings: false });
+    const readAt: ReadAt = async (target, position) => ({ bytesRead: bytes.copy(target, 0, position) });
+    return new ZipReader(zip, await readRecords(zip, options), readAt, async () => {});
   }
 
   /** In the archive's order. */
@@ -83,7 +138,7 @@ export class ZipReader {
     )
       return undefined;
     return {
-      offset: record.relativeOffsetOfLocalHeader,
+      offset: this.start + record.relativeOffsetOfLocalHeader,
       packedSize: record.compressedSize,
       size: record.uncompressedSize,
       isDeflated: record.compressionMethod === DEFLATED,
@@ -121,7 +176,7 @@ export class ZipReader {
   async *#packed(start: number, end: number): AsyncIterable<Buffer> {
     for (let at = start; at < end; ) {
       const chunk = Buffer.allocUnsafe(Math.min(end - at, 256 * 1024));
-      const { bytesRead } = await this.file.read(chunk, 0, chunk.length, at);
+      const { bytesRead } = await this.readAt(chunk, at);
       if (bytesRead === 0) return;
       yield chunk.subarray(0, bytesRead);
       at += bytesRead;
@@ -135,8 +190,25 @@ export class ZipReader {
     for await (const chunk of this.content(entry)) chunks.push(chunk);
     return Buffer.concat(chunks);
   }
+}
 
-  async close(): Promise<void> {
-    await this.file.close();
+async function readRecords(zip: ZipFile, { skipsUnsafeNames }: OpenOptions): Promise<Map<ZipEntry, Entry>> {
+  const records = new Map<ZipEntry, Entry>();
+  for await (const record of zip.eachEntry()) {
+    const mode = record.externalFileAttributes >>> 16; // 0 for archives from other systems than Unix
+    const name = nameOfRecord(record);
+    const problem = validateFileName(name);
+    if (problem && skipsUnsafeNames) continue;
+    if (problem) throw new Error(problem);
+    const isFolder = name.endsWith('/');
+    if (!isFolder && (mode & FILE_TYPE) !== 0 && (mode & FILE_TYPE) !== REGULAR) continue;
+    const entry = {
+      path: isFolder ? name.slice(0, -1) : name,
+      isFolder,
+      size: record.uncompressedSize,
+      isExecutable: !isFolder && (mode & 0o111) !== 0,
+    };
+    records.set(entry, record);
   }
+  return records;
 }

@@ -43,7 +43,7 @@ async function writeBedrockProperties({
     ...(worldSeed && { 'level-seed': worldSeed }),
     ...(worldType && { 'level-type': worldType }),
   };
-  await updateServerProperties(properties);
+  await updateServerProperties(properties, 'bedrock');
 }
 
 export const prepareBedrock: Preparation = async (request, onStage, signal) => {

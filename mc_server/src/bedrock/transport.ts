@@ -19,7 +19,7 @@ export async function alignTransport(serverDir: string): Promise<void> {
   const version = await installedVersion(serverDir);
   if (!version || compareGameVersions(version, FIRST_WITH_NETHERNET) < 0) return;
   await changeServerProperties((text) => {
-    const present = parseServerPropertiesRobust(text);
+    const present = parseServerPropertiesRobust(text, 'bedrock');
     const ports = playerPorts(present.properties);
     const wanted = { transport: 'nethernet', ...(ports && { 'server-udp-ports': ports }) };
     const changes = Object.entries(wanted).filter(([key, value]) => present.properties[key] !== value);

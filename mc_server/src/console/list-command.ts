@@ -45,10 +45,8 @@ export function refreshOnlinePlayers(hasPlugins: boolean): Promise<OnlinePlayers
       const answer = list.take(line);
       if (!answer) return;
       // Replaces the players now, because the next lines may report newer joins and leaves.
-      // Keeps the known players if the answer has a count but no readable names.
-      if (answer.success && (answer.players.length > 0 || answer.count === 0)) {
-        setOnlinePlayers(answer.players);
-      }
+      // Keeps the known players if some names are not readable.
+      if (answer.success && answer.players.length === answer.count) setOnlinePlayers(answer.players);
       finish(answer);
     });
     const timer = setTimeout(

@@ -114,6 +114,7 @@ export const getGameVersion = (): string | undefined => gameVersion;
 /** Clears the output and the players of the previous run. */
 export function clearBuffer(): void {
   buffer.length = 0;
-  setOnlinePlayers([]);
+  players.clear();
+  subscribers.send(playersText());
   gameVersion = undefined;
 }

@@ -9,7 +9,6 @@ export {
 export {
   changeServerProperties,
   parsePropertiesText,
-  readPropertyValue,
   readServerPort,
   readServerProperty,
   updateServerProperties,

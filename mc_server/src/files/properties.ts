@@ -1,6 +1,10 @@
 import { readServerPropertiesIn, writeServerPropertiesIn } from '#node/game-text';
 import { SerialQueue } from '#node/serial-queue';
-import { type PropertyValue, withProperties } from '#shared/rules/server-properties';
+import {
+  type PropertyValue,
+  parseServerPropertiesRobust,
+  withProperties,
+} from '#shared/rules/server-properties';
 import { config } from '../configuration';
 
 /** Each change starts from the result of the previous one. */
@@ -17,37 +21,18 @@ export const changeServerProperties = (change: (text: string) => string): Promis
   });
 
 /** Sets properties and keeps all other lines unchanged. */
-export const updateServerProperties = (updates: Readonly<Record<string, PropertyValue>>): Promise<void> =>
-  changeServerProperties((text) => withProperties(text, updates));
+export const updateServerProperties = (
+  updates: Readonly<Record<string, PropertyValue>>,
+  serverType?: string,
+): Promise<void> => changeServerProperties((text) => withProperties(text, updates, serverType));
 
-const CONTROLS: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t', f: '\f' };
-
-/** The value as the game reads it. The game itself writes more backslashes than other programs. */
-export const readPropertyValue = (written: string): string =>
-  written
-    .replace(/\\(u[\da-f]{4}|.)/gi, (_, escaped: string) =>
-      escaped.length > 1
-        ? String.fromCharCode(Number.parseInt(escaped.slice(1), 16))
-        : (CONTROLS[escaped] ?? escaped),
-    )
-    .trim();
-
-/** The key and the written value of a line; undefined for comments and blank lines. */
-function splitPropertyLine(line: string): readonly [key: string, written: string] | undefined {
-  const separator = line.search(/[=:]/);
-  if (separator < 0 || line.trimStart().startsWith('#')) return undefined;
-  return [line.slice(0, separator).trim(), line.slice(separator + 1)];
-}
-
-/** The properties as the game reads them: the last value of a repeated key counts. */
-export function parsePropertiesText(text: string): ReadonlyMap<string, string> {
-  const values = new Map<string, string>();
-  for (const line of text.split(/\r?\n/)) {
-    const [key, written = ''] = splitPropertyLine(line) ?? [];
-    if (key !== undefined) values.set(key, readPropertyValue(written));
-  }
-  return values;
-}
+/** The properties as the game reads them, without blanks around the values. */
+export const parsePropertiesText = (text: string, serverType?: string): ReadonlyMap<string, string> =>
+  new Map(
+    parseServerPropertiesRobust(text, serverType).lines.flatMap((line) =>
+      line.type === 'property' ? [[line.key, line.text.trim()]] : [],
+    ),
+  );
 
 /** A property of this server, or undefined when the file cannot be read. */
 export const readServerProperty = async (key: string): Promise<string | undefined> =>

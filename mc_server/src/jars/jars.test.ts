@@ -71,8 +71,8 @@ describe('an update', () => {
     const update = { serverType: 'paper', version: '1.12.2', paperBuild: 1619 };
     expect(await updateServerJar(update)).toEqual({ updated: true, version: '1.12.2', build: 1619 });
     expect(jarInPlace().equals(await serverJar('paper-1.12.2-1619.jar'))).toBe(true);
-    const patched = readFileSync(join(setup.serverDir, 'cache/mojang_1.12.2.jar'));
-    expect(patched.equals(await serverJar('vanilla 1.12.2'))).toBe(true);
+    const vanilla = readFileSync(join(setup.serverDir, 'cache/mojang_1.12.2.jar'));
+    expect(vanilla.equals(await serverJar('vanilla 1.12.2'))).toBe(true);
     expect(inFolder()).toEqual(['.vezorivarive', 'cache', 'server.jar']);
 
     await updateServerJar(update);
@@ -154,7 +154,7 @@ describe('a download', () => {
     expect(jarInPlace()).toHaveLength(file.size);
   });
 
-  test('fails after three attempts when the file stays incomplete or wrong, and the old jar stays', async () => {
+  test('fails after three attempts when the file stays incomplete, and at once when it is another one; the old jar stays', async () => {
     writeFileSync(join(setup.serverDir, 'server.jar'), 'old');
     setup.minecraft.behave({ cutAfter: 1000, route: 'GET /v1/objects/:id/server.jar' });
     const elsewhere = join(setup.folder, 'Another server');

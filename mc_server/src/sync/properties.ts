@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { valueForGame } from '#shared/rules/game-settings';
 import {
-  escapePropertyValueForFile,
   levelNameOf,
   parseServerPropertiesRobust,
   propertiesTextFor,
@@ -10,7 +9,7 @@ import {
 } from '#shared/rules/server-properties';
 import type { PropertyFields } from '#shared/types/control/sync';
 import { config } from '../configuration';
-import { changeServerProperties, parsePropertiesText, readPropertyValue } from '../files';
+import { changeServerProperties, parsePropertiesText } from '../files';
 
 interface GameOfServer {
   readonly serverType: string;
@@ -40,8 +39,13 @@ const FLAGS: readonly Field[] = ['whitelist', 'pvp', 'onlineMode'];
  */
 function convertForGame(game: GameOfServer, text: string): string {
   const readable = propertiesTextFor(game, text);
-  if (readable === text || !/^[ \t]*level-name.*[\u0080-\uffff]/m.test(text)) return readable;
-  const world = levelNameOf(parseServerPropertiesRobust(text));
+  if (readable === text) return text;
+  const present = parseServerPropertiesRobust(text);
+  const isMisread = present.lines.some(
+    (line) => line.type === 'property' && line.key === 'level-name' && /[\u0080-\uffff]/.test(line.original),
+  );
+  if (!isMisread) return readable;
+  const world = levelNameOf(present);
   const misread = Buffer.from(world).toString('latin1');
   const isThere = (name: string) => existsSync(join(config().serverDir, name));
   if (isThere(world) || !isThere(misread)) return readable;
@@ -54,18 +58,20 @@ export async function applyPropertyFields(
   game: GameOfServer,
 ): Promise<readonly string[]> {
   if (request.skipServerProperties === true) return [];
-  const changes: Record<string, string> = {};
+  const { serverType, version } = game;
+  const wanted = SERVER_PROPERTY_FIELDS.flatMap(([field, key]): readonly (readonly [string, string])[] => {
+    const value = request[field];
+    if (value === undefined || value === null || typeof value === 'object') return [];
+    return [[key, valueForGame(key, String(FLAGS.includes(field) ? Boolean(value) : value), version)]];
+  });
+  const read = (text: string) => parsePropertiesText(text, serverType);
+  const wantedValues = read(withProperties('', Object.fromEntries(wanted), serverType));
+  let changes: Readonly<Record<string, string>> = {};
   await changeServerProperties((text) => {
-    const present = parsePropertiesText(text);
-    for (const [field, key] of SERVER_PROPERTY_FIELDS) {
-      const value = request[field];
-      if (value === undefined || value === null || typeof value === 'object') continue;
-      const wanted = valueForGame(key, String(FLAGS.includes(field) ? Boolean(value) : value), game.version);
-      const read = readPropertyValue(escapePropertyValueForFile(wanted));
-      if (present.get(key) !== read) changes[key] = wanted;
-    }
+    const present = read(text);
+    changes = Object.fromEntries(wanted.filter(([key]) => present.get(key) !== wantedValues.get(key)));
     if (Object.keys(changes).length === 0) return convertForGame(game, text);
-    const changed = withProperties(text, changes);
+    const changed = withProperties(text, changes, serverType);
     return convertForGame(game, text === '' ? `${changed.trimStart()}\n` : changed);
   });
   return Object.keys(changes);

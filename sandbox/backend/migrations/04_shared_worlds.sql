@@ -137,7 +137,8 @@ create policy "of members" on public.files for select to authenticated
 create policy "of members" on public.multihost_storage_blobs for select to authenticated
   using (server_id in (select rules.member_servers()));
 
--- Shares the world of a server. A repeated call after a lost response changes nothing.
+-- Shares the world of a server. A repeated call after a lost response changes nothing. Despite "_dev" in its name, this
+-- is what the released application calls.
 create function public.create_multihost_server_transaction_dev(
   p_server_id uuid,
   p_is_host boolean default false,

@@ -108,7 +108,8 @@ function serve(): void {
     const packed = read(file, packedSize, offset + 30 + head.readUInt16LE(26) + head.readUInt16LE(28));
     const content = isDeflated ? inflateRawSync(packed, { maxOutputLength: Math.max(1, size) }) : packed;
     if (content.length !== size || crc32(content) !== sum) throw new Error('The file is damaged');
-    write(task.to, content, task);
+    const isScript = content.toString('latin1', 0, 2) === '#!';
+    write(task.to, content, isScript ? { ...task, usualMode: 0o755 } : task);
   };
   const attempt = <Result>(work: () => Result): Result | undefined => {
     try {

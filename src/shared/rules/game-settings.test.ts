@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { currentValueOf, valueForGame, worldTypeOf } from './game-settings';
+import { currentValueOf, gameModeOf, valueForGame, worldTypeOf } from './game-settings';
 
 it.each([
   ['gamemode', 'creative', '1.13.2', '1'],
@@ -26,4 +26,13 @@ it.each([
   ['paper', undefined, 'default'],
 ] as const)('a new %s server with the world type %s has %s', (serverType, worldType, has) => {
   expect(worldTypeOf({ serverType, worldType })).toBe(has);
+});
+
+it.each([
+  ['vanilla', 'spectator', 'spectator'],
+  ['bedrock', 'spectator', 'survival'],
+  ['bedrock', 'creative', 'creative'],
+  ['bedrock', undefined, 'survival'],
+] as const)('a new %s server with the game mode %s has %s', (serverType, gamemode, has) => {
+  expect(gameModeOf({ serverType, gamemode })).toBe(has);
 });

@@ -41,23 +41,29 @@ export function currentValueOf(key: string, value: string): string {
 
 type Edition = 'java' | 'bedrock';
 
-/** The game's world types; those of only one edition name it. */
+/** The edition that alone supports a value; undefined for values of both editions. */
+type Editions = Readonly<Record<string, Edition | undefined>>;
+
+function valuesFor<Values extends Editions>(
+  values: Values,
+  serverType: ServerType,
+): readonly (keyof Values)[] {
+  const edition: Edition = serverType === 'bedrock' ? 'bedrock' : 'java';
+  return Object.keys(values).filter((value) => (values[value] ?? edition) === edition);
+}
+
 const WORLD_TYPES = {
   default: undefined,
   flat: undefined,
   large_biomes: 'java',
   amplified: 'java',
   legacy: 'bedrock',
-} as const satisfies Readonly<Record<string, Edition | undefined>>;
+} as const satisfies Editions;
 
 export type WorldType = keyof typeof WORLD_TYPES;
 
-export function worldTypesFor(serverType: ServerType): readonly WorldType[] {
-  const edition: Edition = serverType === 'bedrock' ? 'bedrock' : 'java';
-  return (Object.keys(WORLD_TYPES) as WorldType[]).filter(
-    (type) => (WORLD_TYPES[type] ?? edition) === edition,
-  );
-}
+export const worldTypesFor = (serverType: ServerType): readonly WorldType[] =>
+  valuesFor(WORLD_TYPES, serverType);
 
 /** Returns the default type when the server's edition does not support the chosen one. */
 export const worldTypeOf = ({
@@ -65,3 +71,22 @@ export const worldTypeOf = ({
   worldType,
 }: Pick<WizardConfig, 'serverType' | 'worldType'>): WorldType =>
   worldTypesFor(serverType).find((type) => type === worldType) ?? 'default';
+
+const GAME_MODES = {
+  survival: undefined,
+  creative: undefined,
+  adventure: undefined,
+  spectator: 'java',
+} as const satisfies Editions;
+
+export type GameMode = keyof typeof GAME_MODES;
+
+export const gameModesFor = (serverType: ServerType): readonly GameMode[] =>
+  valuesFor(GAME_MODES, serverType);
+
+/** Returns the default mode when the server's edition does not support the chosen one. */
+export const gameModeOf = ({
+  serverType,
+  gamemode,
+}: Pick<WizardConfig, 'serverType' | 'gamemode'>): GameMode =>
+  gameModesFor(serverType).find((mode) => mode === gamemode) ?? 'survival';

@@ -1,30 +1,34 @@
 import { normalizeLogLine } from './console-line';
 
 /** A player event in a console line. */
-export type PlayerEvent =
-  | { readonly kind: 'left'; readonly name: string }
-  | {
-      readonly kind: 'joined';
-      readonly name: string;
-      /** The id of a Bedrock player: an XUID, or a UUID when Floodgate has admitted the player. */
-      readonly bedrockId?: string;
-    };
+export interface PlayerEvent {
+  readonly kind: 'joined' | 'left';
+  readonly name: string;
+  /** Set for a message to the players, in which teams and plugins can change the name. */
+  readonly isMessage?: true;
+  /** The id of a Bedrock player who joined: an XUID, or a UUID when Floodgate has admitted the player. */
+  readonly bedrockId?: string;
+}
 
-const FLOODGATE_JOIN =
-  /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
-const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d*)/i;
-/**
- * After a change of name, the first message also contains the old name. Names contain no spaces here, unlike the
- * messages of "/me" and about deaths, in which players choose the last words.
- */
-const JAVA_JOIN = /^(\S{1,80})(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game\.?$/i;
-/** Printed before plugins can change or hide the join message: "Mara[/127.0.0.1:50000] logged in with entity id 42". */
-const LOGIN = /^(\S{1,80}?)\[.*\] logged in with entity id\b/i;
-/** These names may contain spaces, because Floodgate can keep them. Only an online player with this name is removed. */
-const LEAVES = [
-  /^(.{1,80}?)\s+left the game\.?$/i,
-  /^(.{1,80}?)\s+lost connection:/i,
-  /^Player disconnected:\s+(.{1,80}?),\s+xuid:/i,
+/** The first group is the name, the second one the id of a Bedrock player. */
+const FORMS: readonly (readonly [form: RegExp, event: Pick<PlayerEvent, 'kind' | 'isMessage'>])[] = [
+  [
+    /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i,
+    { kind: 'joined' },
+  ],
+  [/^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d*)/i, { kind: 'joined' }],
+  // Mara[/127.0.0.1:50000] logged in with entity id 42
+  [/^(\S{1,80}?)\[.*\] logged in with entity id\b/i, { kind: 'joined' }],
+  // After a change of name, the first message also contains the old name. Names contain no spaces here, unlike the
+  // messages of "/me" and about deaths, in which players choose the last words.
+  [
+    /^(\S{1,80})(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game\.?$/i,
+    { kind: 'joined', isMessage: true },
+  ],
+  // These names may contain spaces, because Floodgate can keep them. Only an online player with this name is removed.
+  [/^(.{1,80}?)\s+lost connection:/i, { kind: 'left' }],
+  [/^Player disconnected:\s+(.{1,80}?),\s+xuid:/i, { kind: 'left' }],
+  [/^(.{1,80}?)\s+left the game\.?$/i, { kind: 'left', isMessage: true }],
 ];
 
 /**
@@ -43,14 +47,12 @@ export const isValidPlayerName = (name: string): boolean => /^\*?(?! )[\w .-]{1,
 export function readPlayerEvent(line: string): PlayerEvent | undefined {
   if (!MAY_CONTAIN_EVENT.test(line)) return undefined;
   const text = normalizeLogLine(line);
-  const [, bedrockName, bedrockId] = FLOODGATE_JOIN.exec(text) ?? BEDROCK_JOIN.exec(text) ?? [];
   const message = text.replace(CHAT_LABEL, '');
-  const joined = bedrockName ?? (JAVA_JOIN.exec(message) ?? LOGIN.exec(message))?.[1];
-  if (joined) {
-    return isValidPlayerName(joined) ? { kind: 'joined', name: joined.trim(), bedrockId } : undefined;
+  for (const [form, event] of FORMS) {
+    const [, name, bedrockId] = form.exec(event.isMessage ? message : text) ?? [];
+    if (name) return isValidPlayerName(name) ? { ...event, name: name.trim(), bedrockId } : undefined;
   }
-  const left = LEAVES.map((form) => form.exec(message)?.[1]).find(Boolean);
-  return left && isValidPlayerName(left) ? { kind: 'left', name: left.trim() } : undefined;
+  return undefined;
 }
 
 /** The first line of the answer to the command "list". */

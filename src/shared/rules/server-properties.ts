@@ -2,52 +2,49 @@ import { compareGameVersions } from './game-versions';
 
 /*
  * Parses and writes `server.properties`. All changes to such a file use this model, which keeps comments, blank
- * lines, the order of keys and all unchanged values.
+ * lines, the order of keys and all unchanged values. It follows the rules of Java's `Properties`, or those of the
+ * Bedrock server, which reads only "key=value" and no escapes.
  */
 
 export type PropertyValue = string | number | boolean;
 
 interface WrittenLine {
-  /** The original text of the line, or the key and escaped value after a change. */
+  /** The original text, with all lines on which a value continues, or the key and escaped value after a change. */
   readonly original: string;
   /** The line break after the line. Missing for the last line and for added lines. */
   readonly end?: string;
+  /** Whether the file ends where this line continues. An added line would become a part of it. */
+  readonly isOpen?: boolean;
 }
 
 type PropertiesLine = WrittenLine &
   (
-    | /** Lines that this model cannot interpret are kept unchanged, because the game may read them: "key: value" is valid there. */
+    | /** Comments also include lines that the Bedrock server ignores. */
     { readonly type: 'blank' | 'comment' }
-    | { readonly type: 'property'; readonly key: string; readonly value: PropertyValue }
+    | {
+        readonly type: 'property';
+        readonly key: string;
+        readonly value: PropertyValue;
+        /** The value as the game reads it: a world called "1.20" is not the world "1.2". */
+        readonly text: string;
+      }
   );
 
 export interface ParsedServerProperties {
   readonly lines: readonly PropertiesLine[];
   /** The last value of a repeated key, as the game reads it. */
   readonly properties: Readonly<Record<string, PropertyValue>>;
+  /** The type of the server that reads the file. Java if omitted. */
+  readonly serverType?: string;
 }
-
-/**
- * Backslashes that the game would interpret: at the end of a line they join the next line, before an incomplete "u"
- * code they make the whole file invalid, and before a space they disappear. They are written twice.
- */
-const SPECIAL_BACKSLASHES = /\\+(?=\n|$|[ \t\f]|u(?![\da-f]{4}))/gi;
-
-const readBackslashes = (text: string) =>
-  text.replace(SPECIAL_BACKSLASHES, (run) => (run.length % 2 === 0 ? run.slice(run.length / 2) : run));
 
 /** The escaped value after the "=". No text can add or remove a line. */
-export function escapePropertyValueForFile(value: PropertyValue): string {
-  if (typeof value !== 'string') return String(value);
-  return value
-    .replace(/\r\n?/g, '\n')
-    .replace(SPECIAL_BACKSLASHES, '$&$&')
-    .replaceAll('\n', '\\n')
-    .replace(/^(?=[ \t\f])/, '\\');
+export function escapePropertyValueForFile(value: PropertyValue, serverType?: string): string {
+  const text = String(value).replace(/\r\n?/g, '\n');
+  // Java ignores spaces before a value unless the first one is escaped.
+  const forJava = () => text.replaceAll('\\', '\\\\').replace(/^(?=[ \t\f])/, '\\');
+  return (serverType === 'bedrock' ? text : forJava()).replaceAll('\n', '\\n');
 }
-
-/** The game ignores spaces before a value unless the first one is escaped. */
-const withoutDroppedBlanks = (raw: string) => raw.replace(/^[ \t\f]+/, '').replace(/^\\(?=[ \t\f])/, '');
 
 interface GameOfServer {
   readonly serverType?: string;
@@ -66,7 +63,7 @@ export const readsOnlyCharacterCodes = ({ serverType, version = '' }: GameOfServ
  * before other letters.
  */
 export const withCharacterCodes = (text: string): string =>
-  text.replace(/(\\*)([\u0080-\uffff])/g, (_, backslashes: string, letter: string) => {
+  text.replace(/(?<!\\)(\\*)([\u0080-\uffff])/g, (_, backslashes: string, letter: string) => {
     const code = letter.charCodeAt(0).toString(16).padStart(4, '0');
     return `${backslashes.slice(backslashes.length % 2)}\\u${code}`;
   });
@@ -76,89 +73,153 @@ export const withCharacterCodes = (text: string): string =>
  * unchanged: another encoding of a world's name such as "Fjörd" would name another world.
  */
 export function propertiesTextFor(server: GameOfServer, text: string, present = ''): string {
-  const lineBreak = /\r?\n/.exec(present)?.[0];
+  const lineBreak = /\r\n?|\n/.exec(present)?.[0];
   const isUniform = !text.includes('\r'); // text fields of the window use only "\n"
-  const lines = isUniform && lineBreak ? text.replaceAll('\n', lineBreak) : text;
-  if (!readsOnlyCharacterCodes(server)) return lines;
-  const known = new Set(present.split(/\r?\n/));
-  return lines.replace(/^(?![ \t\f]*[#!]).+/gm, (line) =>
-    known.has(line.replace(/\r$/, '')) ? line : withCharacterCodes(line),
+  const whole = isUniform && lineBreak ? text.replaceAll('\n', lineBreak) : text;
+  if (!readsOnlyCharacterCodes(server)) return whole;
+  const known = new Set(parseServerPropertiesRobust(present).lines.map(({ original }) => original));
+  const written = parseServerPropertiesRobust(whole);
+  const lines = written.lines.map((line) =>
+    line.type !== 'property' || known.has(line.original)
+      ? line
+      : { ...line, original: withCharacterCodes(line.original) },
   );
+  return serializeServerPropertiesRobust({ ...written, lines });
 }
 
-const readCharacterCodes = (written: string): string =>
-  written.replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
+const CONTROLS: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t', f: '\f' };
 
-/** Replaces codes by letters. Codes of ASCII characters stay, because the characters may have a special meaning. */
-const withLetters = (raw: string): string =>
-  raw.replace(/(?<!\\)((?:\\\\)*)\\u((?!00[0-7])[\da-f]{4})/gi, (_, before: string, code: string) => {
-    return before + String.fromCharCode(Number.parseInt(code, 16));
-  });
+/** Java ignores a backslash before other letters. */
+const readEscapes = (written: string): string =>
+  written.replace(/\\(?:u([\da-fA-F]{4})|(.?))/gs, (_, code: string | undefined, letter: string) =>
+    code ? String.fromCharCode(Number.parseInt(code, 16)) : (CONTROLS[letter] ?? letter),
+  );
 
 /** Texts that may look like numbers but must stay texts. */
 const MESSAGES: readonly string[] = ['motd', 'server-name'];
 
-function readValue(key: string, raw: string): PropertyValue {
-  const trimmed = raw.trim();
-  if (key === 'level-seed') return readBackslashes(withLetters(trimmed));
-  if (/^(true|false)$/i.test(trimmed)) return trimmed.toLowerCase() === 'true';
-  if (!MESSAGES.includes(key) && /^-?\d+(\.\d+)?$/.test(trimmed)) return Number(trimmed);
-  if (key === 'level-name') return readBackslashes(readCharacterCodes(raw));
-  return readBackslashes(withLetters(withoutDroppedBlanks(raw)).replaceAll('\\n', '\n'));
+function readValue(key: string, text: string): PropertyValue {
+  const trimmed = text.trim();
+  if (key === 'level-seed') return trimmed;
+  // The game reads "true" with a space after it as false.
+  if (/^(true|false)$/i.test(trimmed)) return text.toLowerCase() === 'true';
+  return !MESSAGES.includes(key) && /^-?\d+(\.\d+)?$/.test(trimmed) ? Number(trimmed) : text;
 }
 
-/** The text after the first "=". */
-export const writtenValueOf = ({ original }: PropertiesLine): string =>
-  original.slice(original.indexOf('=') + 1);
+/** Names each field, because a spread would make the parser three times slower. */
+const propertyOf = ({ original, end, isOpen }: WrittenLine, key: string, text: string): PropertiesLine => ({
+  type: 'property',
+  original,
+  end,
+  isOpen,
+  key,
+  text,
+  value: readValue(key, text),
+});
 
-function parseLine(original: string, end?: string): PropertiesLine {
+/** The key ends at the first separator without a backslash before it. */
+function readJavaProperty(line: WrittenLine, joined: string): PropertiesLine {
+  let keyEnd = 0;
+  while (keyEnd < joined.length && !'=: \t\f'.includes(joined.charAt(keyEnd))) {
+    keyEnd += joined.charAt(keyEnd) === '\\' ? 2 : 1;
+  }
+  const written = joined.slice(keyEnd).replace(/^[ \t\f]*[=:]?[ \t\f]*/, '');
+  return propertyOf(line, readEscapes(joined.slice(0, keyEnd)), readEscapes(written));
+}
+
+/** Whether a line ends with a backslash that is not escaped itself, and so continues in the next line. */
+function endsWithBackslash(line: string): boolean {
+  let end = line.length;
+  while (line[end - 1] === '\\') end--;
+  return (line.length - end) % 2 === 1;
+}
+
+function readJavaLines(content: string): readonly PropertiesLine[] {
+  const lines: PropertiesLine[] = [];
+  const pieces = content.split(/(\r\n?|\n)/); // lines and line breaks alternate
+  let original = '';
+  let joined = '';
+  for (let at = 0; at < pieces.length; at += 2) {
+    const piece = pieces[at] ?? '';
+    const end = pieces[at + 1];
+    const text = piece.replace(/^[ \t\f]+/, '');
+    const isComment = joined === '' && /^[#!]/.test(text);
+    const isContinued = !isComment && endsWithBackslash(text);
+    const isOpen = end === undefined && (isContinued || (text === '' && original !== ''));
+    original += piece;
+    joined += isContinued ? text.slice(0, -1) : text;
+    if (isContinued && end !== undefined) {
+      original += end;
+      continue;
+    }
+    if (isComment) lines.push({ type: 'comment', original, end });
+    else if (joined === '') lines.push({ type: 'blank', original, end, isOpen });
+    else lines.push(readJavaProperty({ original, end, isOpen }, joined));
+    original = '';
+    joined = '';
+  }
+  return lines;
+}
+
+function readBedrockLine(original: string, end?: string): PropertiesLine {
   const trimmed = original.trim();
   if (trimmed === '') return { type: 'blank', original, end };
   const equals = original.indexOf('=');
   if (/^[#!]/.test(trimmed) || equals < 0) return { type: 'comment', original, end };
-  const key = original.slice(0, equals).trim();
-  return { type: 'property', original, end, key, value: readValue(key, original.slice(equals + 1)) };
+  return propertyOf({ original, end }, original.slice(0, equals).trim(), original.slice(equals + 1).trim());
 }
 
-function parsed(lines: readonly PropertiesLine[]): ParsedServerProperties {
+function readBedrockLines(content: string): readonly PropertiesLine[] {
+  const pieces = content.split(/(\r?\n)/);
+  return pieces.flatMap((piece, at) => (at % 2 === 0 ? readBedrockLine(piece, pieces[at + 1]) : []));
+}
+
+function parsed(lines: readonly PropertiesLine[], serverType?: string): ParsedServerProperties {
   const entries = lines.flatMap((line) => (line.type === 'property' ? [[line.key, line.value]] : []));
-  return { lines, properties: Object.fromEntries(entries) };
+  return { lines, properties: Object.fromEntries(entries), serverType };
 }
 
-export function parseServerPropertiesRobust(content: string): ParsedServerProperties {
-  const pieces = content.split(/(\r?\n)/); // lines and line breaks alternate
-  return parsed(pieces.flatMap((piece, at) => (at % 2 === 0 ? parseLine(piece, pieces[at + 1]) : [])));
-}
+export const parseServerPropertiesRobust = (content: string, serverType?: string): ParsedServerProperties =>
+  parsed(serverType === 'bedrock' ? readBedrockLines(content) : readJavaLines(content), serverType);
 
 /** Unchanged lines are written exactly as they were read. */
 export function serializeServerPropertiesRobust({ lines }: ParsedServerProperties): string {
   const usualEnd = lines.find(({ end }) => end)?.end ?? '\n';
   return lines
-    .map(({ original, end = usualEnd }, at) => original + (at < lines.length - 1 ? end : ''))
+    .map(({ original, end = usualEnd, isOpen }, at) => {
+      if (at === lines.length - 1) return original;
+      return original + (isOpen ? end + end : end); // an empty line ends a continued one
+    })
     .join('');
 }
 
-const propertyLine = (key: string, value: PropertyValue, replaced?: PropertiesLine): PropertiesLine => {
-  const written = escapePropertyValueForFile(value);
-  const hasCodes = /\\u[\da-f]{4}/i.test(replaced?.original ?? '');
+function propertyLine(
+  key: string,
+  value: PropertyValue,
+  serverType?: string,
+  replaced?: PropertiesLine,
+): PropertiesLine {
+  const written = escapePropertyValueForFile(value, serverType);
+  const hasCodes = serverType !== 'bedrock' && /\\u[\da-f]{4}/i.test(replaced?.original ?? '');
   return {
     type: 'property',
     original: `${key}=${hasCodes ? withCharacterCodes(written) : written}`,
     end: replaced?.end,
     key,
     value,
+    text: String(value),
   };
-};
+}
 
-/** Compares as text: a world called "1.20" is not the world "1.2". */
+/** Compares numbers as text: a world called "1.20" is not the world "1.2". */
 const hasValue = (line: PropertiesLine, value: PropertyValue): boolean =>
   line.type === 'property' &&
   line.value === value &&
-  (typeof value !== 'number' || writtenValueOf(line).trim() === String(value));
+  (typeof value !== 'number' || line.text.trim() === String(value));
 
 /** Changes properties in place, including repeated ones, and adds new ones at the end. */
 export function updateServerPropertiesRobust(
-  { lines }: ParsedServerProperties,
+  { lines, serverType }: ParsedServerProperties,
   updates: Readonly<Record<string, PropertyValue>>,
 ): ParsedServerProperties {
   const wanted = new Map(Object.entries(updates));
@@ -167,22 +228,33 @@ export function updateServerPropertiesRobust(
     const value = line.type === 'property' ? wanted.get(line.key) : undefined;
     if (line.type !== 'property' || value === undefined) return line;
     found.add(line.key);
-    return hasValue(line, value) ? line : propertyLine(line.key, value, line);
+    return hasValue(line, value) ? line : propertyLine(line.key, value, serverType, line);
   });
-  const added = [...wanted].filter(([key]) => !found.has(key));
-  return parsed([...changed, ...added.map(([key, value]) => propertyLine(key, value))]);
+  const added = [...wanted].flatMap(([key, value]) =>
+    found.has(key) ? [] : propertyLine(key, value, serverType),
+  );
+  return parsed([...changed, ...added], serverType);
 }
 
 /** Changes properties in a text. */
-export const withProperties = (text: string, updates: Readonly<Record<string, PropertyValue>>): string =>
-  serializeServerPropertiesRobust(updateServerPropertiesRobust(parseServerPropertiesRobust(text), updates));
+export const withProperties = (
+  text: string,
+  updates: Readonly<Record<string, PropertyValue>>,
+  serverType?: string,
+): string =>
+  serializeServerPropertiesRobust(
+    updateServerPropertiesRobust(parseServerPropertiesRobust(text, serverType), updates),
+  );
 
 /** Removes every line with one of these keys. */
 export const withoutServerProperties = (
-  { lines }: ParsedServerProperties,
+  { lines, serverType }: ParsedServerProperties,
   keys: readonly string[],
 ): ParsedServerProperties =>
-  parsed(lines.filter((line) => line.type !== 'property' || !keys.includes(line.key)));
+  parsed(
+    lines.filter((line) => line.type !== 'property' || !keys.includes(line.key)),
+    serverType,
+  );
 
 const OF_ONE_COMPUTER =
   /^(?:server-ip|server-port(?:v6)?|server-udp-ports|vezorivarive-public-address|query\.port|rcon\.port|management-server-(?:host|port))$/;
@@ -191,18 +263,11 @@ const SECRET = /password|secret/i;
 /** Addresses, ports and secrets, which are valid on one computer only. */
 export const isOfOneComputer = (key: string): boolean => OF_ONE_COMPUTER.test(key) || SECRET.test(key);
 
-/** Replaces escape sequences by their characters. */
-const readEscapes = (written: string): string =>
-  written.replace(/\\(?:u([\da-f]{4})|(.))/gi, (_, code?: string, letter = '') =>
-    code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
-  );
-
 /** The name of the world's folder as text, because a world called "1.20" is not the world "1.2". */
 export function levelNameOf({ lines }: ParsedServerProperties): string {
   for (const wanted of ['level-name', 'LevelName']) {
     const line = lines.findLast((candidate) => candidate.type === 'property' && candidate.key === wanted);
-    const name = line && readEscapes(writtenValueOf(line)).trim();
-    if (name) return name;
+    if (line?.type === 'property' && line.text.trim()) return line.text.trim();
   }
   return 'world';
 }

@@ -19,3 +19,18 @@ export const readGameVersion = (line: string): string | undefined =>
   line.includes('Starting minecraft server version')
     ? /^Starting minecraft server version (.+)/.exec(normalizeLogLine(line))?.[1]
     : undefined;
+
+const ADDRESS_UNKNOWN = /can(?:no|')t assign requested address/i;
+/** The other reasons why a game cannot open its port, in English or as the numbers of Linux and macOS. */
+const PORT_REFUSED = /address already in use|permission denied|failed with error\(-(?:13|48|98)\)/i;
+/** The address in "server-ip". Without one, the game prints "*". */
+const HAS_ADDRESS = /Starting Minecraft server on (?!\*|0\.0\.0\.0|127\.|localhost|::1?:)\S/;
+
+/**
+ * Whether a game that could not open its port was given the address of another computer. Java can report the reason
+ * in any language, so an unknown reason counts if the game was given an address.
+ */
+export function isAddressForeign(lines: readonly string[]): boolean {
+  const isPrinted = (form: RegExp) => lines.some((line) => form.test(line));
+  return isPrinted(ADDRESS_UNKNOWN) || (isPrinted(HAS_ADDRESS) && !isPrinted(PORT_REFUSED));
+}

@@ -75,6 +75,7 @@ const KEEP_RUNNING = [
 ];
 
 function linuxSwitches(display: Display): readonly string[] {
+  // Drawing by the processor works with every driver, and the window has nothing that needs more.
   const graphics = ['--disable-gpu', '--disable-gpu-compositing'];
   if (display === 'none') return graphics;
   return [...graphics, '--enable-features=UseOzonePlatform', `--ozone-platform=${display}`];

@@ -51,7 +51,7 @@ export class TestHost {
   /** Returns the reports about this number of servers. */
   async waitForReports(count: number): Promise<readonly HostReport[]> {
     while (this.reports.length < count) {
-      if (this.process.exitCode !== null) throw new Error(`The host ended: ${this.output}`);
+      if (this.#hasEnded) throw new Error(`The host ended: ${this.output}`);
       await new Promise<void>((resolve) => {
         this.#changed = resolve;
       });
@@ -59,9 +59,13 @@ export class TestHost {
     return this.reports;
   }
 
+  get #hasEnded(): boolean {
+    return this.process.exitCode !== null || this.process.signalCode !== null;
+  }
+
   /** Lets the servers save first, unless the host is killed. */
   async end(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
-    if (this.process.exitCode !== null || this.process.signalCode !== null) return;
+    if (this.#hasEnded) return;
     this.process.kill(signal);
     await once(this.process, 'exit');
   }

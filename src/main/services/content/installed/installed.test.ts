@@ -323,6 +323,30 @@ test('concurrent changes of two servers do not affect each other', async () => {
   ]);
 });
 
+test('asks before a library inside a mod is disabled, even with a new backup', async () => {
+  const folder = await setup.addServer('advice', { serverType: 'fabric', version: '1.20.1' });
+  const mod = (id: string, need: string) => ({
+    'fabric.mod.json': JSON.stringify({ id, depends: { [need]: '*' } }),
+  });
+  const library = await zipOf(mod('api-commands', 'java'));
+  mkdirSync(join(folder, 'mods'), { recursive: true });
+  writeFileSync(
+    join(folder, 'mods/api.jar'),
+    await zipOf({ ...mod('api', 'java'), 'META-INF/jars/commands-1.jar': library }),
+  );
+  writeFileSync(join(folder, 'mods/profiler.jar'), await zipOf(mod('profiler', 'api-commands')));
+  mkdirSync(join(folder, 'backups'), { recursive: true });
+  writeFileSync(join(folder, 'backups/backup.zip'), library);
+  const advice = (fileName: string) =>
+    ask('check-can-skip-mod-backup', { serverId: 'advice', fileName, action: 'disable' });
+  expect(await advice('profiler.jar')).toMatchObject({ canSkip: true });
+  expect(await advice('api.jar')).toMatchObject({
+    canSkip: false,
+    reason: 'has-dependents',
+    dependents: [{ id: 'profiler' }],
+  });
+});
+
 test("adds the user's own jars, refuses other files, and moves no file outside the folders", async () => {
   const folder = await setup.addServer('own', { serverType: 'fabric', version: '1.20.1' });
   const place = join(setup.folder, 'downloads');

@@ -8,7 +8,7 @@ import { checkServerModDependencies } from '.';
 const server = mkdtempSync(join(tmpdir(), 'vezorivarive-jars-'));
 afterAll(() => rmSync(server, { recursive: true, force: true }));
 
-const put = async (path: string, files: Record<string, string>) =>
+const put = async (path: string, files: Parameters<typeof zipOf>[0]) =>
   writeFileSync(join(server, path), await zipOf(files));
 const fabric = (id: string, name: string, ...needs: string[]) => ({
   'fabric.mod.json': JSON.stringify({
@@ -62,6 +62,35 @@ test('finds a library inside another jar, and ignores file names of mods with me
     { id: 'fabric-rendering-v1', name: 'fabric-rendering-v1', isInstalled: true },
     { id: 'flywheel', name: 'flywheel', isInstalled: true },
   ]);
+});
+
+test('finds the mods that need a library inside a jar, unless another enabled jar contains it too', async () => {
+  const library = (id: string) => zipOf(fabric(id, id));
+  await put('mods/api.jar', {
+    ...fabric('api', 'Api'),
+    'META-INF/jars/commands.jar': await library('api-commands-v2'),
+    'META-INF/jars/rights.jar': await library('api-rights-v0'),
+  });
+  await put('mods/profiler.jar', fabric('profiler', 'Profiler', 'api-commands-v2'));
+  await put('mods/ranks.jar', {
+    ...fabric('ranks', 'Ranks', 'api-rights-v0'),
+    'META-INF/jars/permissions-0.3.1.jar': await library('api-rights-v0'),
+  });
+  const { dependents } = await checkServerModDependencies(server, 'api.jar');
+  expect(dependents.map(({ name }) => name)).toEqual(['Profiler']);
+  const { dependencies } = await checkServerModDependencies(server, 'ranks.jar');
+  expect(dependencies).toEqual([{ id: 'api-rights-v0', name: 'api-rights-v0', isInstalled: true }]);
+});
+
+test('knows all mods of a jar', async () => {
+  const needs = (id: string) => ({ modid: id, requiredMods: ['build|core'] });
+  await put('mods/build.jar', {
+    'mcmod.info': JSON.stringify([{ modid: 'build|lib' }, needs('build|walls'), { modid: 'build|core' }]),
+  });
+  await put('mods/pipes.jar', { 'mcmod.info': JSON.stringify([needs('pipes')]) });
+  const { dependents, dependencies } = await checkServerModDependencies(server, 'build.jar');
+  expect(dependents.map(({ id }) => id)).toEqual(['pipes']);
+  expect(dependencies).toEqual([{ id: 'build|core', name: 'build|core', isInstalled: true }]);
 });
 
 test('reads the Fabric metadata of a mod for Fabric and Quilt', async () => {

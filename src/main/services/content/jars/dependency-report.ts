@@ -10,7 +10,7 @@ interface ModJarInfo {
   readonly fileName: string;
   /** Further ids that loaders accept for this mod. */
   readonly provides: readonly string[];
-  /** The names of the libraries inside the jar. */
+  /** Ids of the mods in the jars inside the jar. */
   readonly libraries: readonly string[];
   readonly dependencies: readonly string[];
   /** The jar has no metadata, only a file name. */
@@ -100,6 +100,8 @@ function satisfiesDependency(
 const holds = ({ libraries }: ModJarInfo, need: string): boolean =>
   libraries.some((library) => normalizeId(library) === normalizeId(need));
 
+const offers = (jar: ModJarInfo, need: string): boolean => satisfiesDependency(need, jar) || holds(jar, need);
+
 const named = ({ id, name, fileName }: ModJarInfo) => ({ id, name, fileName });
 
 /** Finds the dependencies of a jar and the enabled jars that depend on it. */
@@ -122,15 +124,18 @@ export async function checkServerModDependencies(
     .filter((name) => /\.jar$/i.test(name) && name !== fileName)
     .map((name) => limit(() => inspectModJar(join(folder, name), isPaper)));
   const others = (await Promise.all(jars)).filter((jar) => jar !== undefined);
+  const isNeededFromTarget = (need: string) =>
+    satisfiesDependency(need, target) || (holds(target, need) && !others.some((jar) => offers(jar, need)));
   return {
     targetMod: named(target),
-    dependents: others
-      .filter(({ dependencies }) => dependencies.some((need) => satisfiesDependency(need, target)))
-      .map(named),
+    dependents: others.filter(({ dependencies }) => dependencies.some(isNeededFromTarget)).map(named),
     dependencies: target.dependencies.map((id) => {
       const installed = others.find((jar) => satisfiesDependency(id, jar));
-      const isInstalled = installed !== undefined || [...others, target].some((jar) => holds(jar, id));
-      return { id, name: installed?.name ?? id, isInstalled };
+      return {
+        id,
+        name: installed?.name ?? id,
+        isInstalled: [...others, target].some((jar) => offers(jar, id)),
+      };
     }),
   };
 }

@@ -52,8 +52,8 @@ async function findPublicAccess(limitMs: number, signal?: AbortSignal): Promise<
 
 type Properties = ParsedServerProperties['properties'];
 
-async function readBedrockSettings({ serverPath = '' }: StoredServer) {
-  const { properties } = parseServerPropertiesRobust(await readServerProperties(serverPath));
+async function readBedrockSettings({ serverPath = '', serverType }: StoredServer) {
+  const { properties } = parseServerPropertiesRobust(await readServerProperties(serverPath), serverType);
   const present = publicAddressIn(properties[UDP_PORTS]);
   const isOfUser = present !== undefined && present !== properties[OWN_PUBLIC_ADDRESS];
   return { properties, present, isOfUser };
@@ -73,7 +73,10 @@ export async function writePublicAddress(server: StoredServer, signal: AbortSign
   const address = 'address' in access ? access.address : present;
   const ports = address !== present && withPublicAddress(properties[UDP_PORTS], address);
   if (address && ports) {
-    await updateServerProperties({ id, serverPath }, { [UDP_PORTS]: ports, [OWN_PUBLIC_ADDRESS]: address });
+    await updateServerProperties(
+      { id, serverPath, serverType },
+      { [UDP_PORTS]: ports, [OWN_PUBLIC_ADDRESS]: address },
+    );
   }
   tellOwner(id, await adviceFor(access, properties));
   nextCheckAt = 0;

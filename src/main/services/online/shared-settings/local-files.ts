@@ -153,7 +153,7 @@ export async function applyToSharedFile(
   const { rowText, names } = change;
   let written = change.text;
   if (key === 'server.properties') {
-    const row = parseServerPropertiesRobust(rowText);
+    const row = parseServerPropertiesRobust(rowText, server.serverType);
     await changeServerProperties(server, (present) => {
       const changed = takeProperties(row, present, names);
       written = serializeServerPropertiesRobust(changed);

@@ -4,25 +4,30 @@ import {
   type ParsedServerProperties,
   parseServerPropertiesRobust,
   serializeServerPropertiesRobust,
-  withoutServerProperties,
-  writtenValueOf,
 } from '#shared/rules/server-properties';
 import { NO_VALUES, type SettingValues } from './compare-settings';
 
 /** How the text of a shared file is read and changed. */
 interface TextForm {
   /** Undefined for an invalid text, such as a half-written file. */
-  readonly read: (text: string) => SettingValues | undefined;
+  readonly read: (text: string, serverType?: string) => SettingValues | undefined;
   /** Copies the named entries of `from` to `into`, and removes those that `from` lacks. All other text stays unchanged. */
-  readonly copyEntries: (from: string, into: string, names: ReadonlySet<string>) => string;
+  readonly copyEntries: (
+    from: string,
+    into: string,
+    names: ReadonlySet<string>,
+    serverType?: string,
+  ) => string;
 }
 
 const isSharedKey = (key: string): boolean => key !== '' && !isOfOneComputer(key);
 
-/** Removes the properties that belong to one computer alone. */
-function withoutOwnProperties(present: ParsedServerProperties): ParsedServerProperties {
-  return withoutServerProperties(present, Object.keys(present.properties).filter(isOfOneComputer));
-}
+/** Removes the properties that belong to one computer alone, and comments that may contain a former password. */
+const sharedPartOf = ({ lines, ...rest }: ParsedServerProperties): string =>
+  serializeServerPropertiesRobust({
+    ...rest,
+    lines: lines.filter((line) => !isOfOneComputer(line.type === 'property' ? line.key : line.original)),
+  });
 
 /** Copies the named properties to `into`, and removes those that `from` lacks. */
 export function takeProperties(
@@ -45,31 +50,24 @@ export function takeProperties(
   });
   const added = [...given].flatMap(([key, line]) => (placed.has(key) ? [] : { ...line, end: undefined }));
   const isEmpty = lines.every(({ type }) => type === 'blank');
-  const text = serializeServerPropertiesRobust({
-    lines: [...(isEmpty ? [] : lines), ...added],
-    properties: {},
-  });
-  return parseServerPropertiesRobust(text);
+  const text = serializeServerPropertiesRobust({ ...into, lines: [...(isEmpty ? [] : lines), ...added] });
+  return parseServerPropertiesRobust(text, into.serverType);
 }
 
 const PROPERTIES: TextForm = {
-  read(text) {
+  read(text, serverType) {
     const values = new Map<string, string>();
-    for (const line of parseServerPropertiesRobust(text).lines) {
+    for (const line of parseServerPropertiesRobust(text, serverType).lines) {
       if (line.type !== 'property' || !isSharedKey(line.key)) continue;
-      const { key, value } = line;
-      // The parser reads numbers, but a world called "1.20" is not the world "1.2".
-      const isNumber = typeof value === 'number';
-      values.set(key, isNumber ? writtenValueOf(line).trim() : String(value));
+      const { key, value, text: valueText } = line;
+      values.set(key, typeof value === 'number' ? valueText.trim() : String(value));
     }
     return values.size > 0 ? values : undefined;
   },
-  copyEntries(from, into, names) {
-    const [source, target] = [from, into].map(parseServerPropertiesRobust) as [
-      ParsedServerProperties,
-      ParsedServerProperties,
-    ];
-    return serializeServerPropertiesRobust(withoutOwnProperties(takeProperties(source, target, names)));
+  copyEntries(from, into, names, serverType) {
+    const source = parseServerPropertiesRobust(from, serverType);
+    const target = parseServerPropertiesRobust(into, serverType);
+    return sharedPartOf(takeProperties(source, target, names));
   },
 };
 
@@ -157,16 +155,16 @@ export const fileOf = (key: ConfigKey, isBedrock: boolean): string =>
   SERVER_CONFIG_FILES[key][isBedrock ? 'bedrockFile' : 'javaFile'];
 
 /** The part of a file that other members may get. Undefined for an invalid file. */
-export function shareableText(key: ConfigKey, text: string): string | undefined {
-  if (!SERVER_CONFIG_FILES[key].form.read(text)) return undefined;
+export function shareableText(key: ConfigKey, text: string, serverType?: string): string | undefined {
+  if (!SERVER_CONFIG_FILES[key].form.read(text, serverType)) return undefined;
   if (key !== 'server.properties') return text.trim();
-  const shared = withoutOwnProperties(parseServerPropertiesRobust(text));
-  return serializeServerPropertiesRobust(shared).replaceAll('\r\n', '\n').trim();
+  const shared = sharedPartOf(parseServerPropertiesRobust(text, serverType));
+  return shared.replace(/\r\n?/g, '\n').trim();
 }
 
 /** An empty row has no values yet. Undefined for an invalid text. */
-export function valuesOfRow(key: ConfigKey, text: string): SettingValues | undefined {
-  return text.trim() === '' ? NO_VALUES : SERVER_CONFIG_FILES[key].form.read(text);
+export function valuesOfRow(key: ConfigKey, text: string, serverType?: string): SettingValues | undefined {
+  return text.trim() === '' ? NO_VALUES : SERVER_CONFIG_FILES[key].form.read(text, serverType);
 }
 
 /** `property_value` as text: other clients may have stored it as JSON. */

@@ -70,6 +70,11 @@ describe('files', () => {
     ).toBe('#Kept\nmotd=New\npvp=false');
     expect(form.copyEntries(mine, theirs, new Set(['rcon.password', 'motd']))).toBe('motd=Old\npvp=false');
     expect(shareableText('server.properties', mine)).toBe('#Mine\nmotd=Old\nlevel-name=1.20');
+    const secrets = 'rcon.password: a\rrcon\\.password=b\n#rcon.password=c\nrcon.\\\n  password=d\npvp: true';
+    expect(shareableText('server.properties', secrets)).toBe('pvp: true');
+    expect(form.copyEntries('motd=a\\\n b', 'motd=1\\\n 2\npvp=true', new Set(['motd']))).toBe(
+      'motd=a\\\n b\npvp=true',
+    );
   });
 
   it.each([

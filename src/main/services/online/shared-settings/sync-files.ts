@@ -53,14 +53,14 @@ interface FileOfServer {
 
 async function syncFile({ server, key, rows, note, isNew }: FileOfServer): Promise<void> {
   const { form } = SERVER_CONFIG_FILES[key];
-  const cloudServerId = server.supabaseLocalServerId;
+  const { supabaseLocalServerId: cloudServerId, serverType } = server;
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     const row = rows.get(cloudServerId, key);
     const text = await readSharedFile(server, key);
-    const local = text === '' ? NO_VALUES : text && form.read(text);
+    const local = text === '' ? NO_VALUES : text && form.read(text, serverType);
     if (!row || text === undefined || !local) return;
     const rowText = normalizeRemotePropertiesValueToText(row.property_value);
-    const rowValues = valuesOfRow(key, rowText);
+    const rowValues = valuesOfRow(key, rowText, serverType);
     // An empty or damaged side is a loss, not a wish to delete the entries.
     const isLost = text === '' || rowText.trim() === '' || !rowValues;
     // The rows were created from the owner's files, so differences on that computer are newer changes.
@@ -69,7 +69,7 @@ async function syncFile({ server, key, rows, note, isNew }: FileOfServer): Promi
     const actions = compare(agreed, local, rowValues ?? NO_VALUES);
 
     if (actions.push.size && !isNew) {
-      const isWritten = await rows.write(row, form.copyEntries(text, rowText, actions.push));
+      const isWritten = await rows.write(row, form.copyEntries(text, rowText, actions.push, serverType));
       if (!isWritten) {
         if ((await rows.read(cloudServerId)) === 0) return;
         continue;
@@ -80,9 +80,9 @@ async function syncFile({ server, key, rows, note, isNew }: FileOfServer): Promi
       : text;
     if (isNew) return;
     // Records the common values, so that later changes are recognised even after an offline period.
-    const localValues = form.read(written) ?? local;
+    const localValues = form.read(written, serverType) ?? local;
     const newText = normalizeRemotePropertiesValueToText(rows.get(cloudServerId, key)?.property_value);
-    const cloudValues = valuesOfRow(key, newText) ?? NO_VALUES;
+    const cloudValues = valuesOfRow(key, newText, serverType) ?? NO_VALUES;
     return note.write(
       key,
       agreedValues(

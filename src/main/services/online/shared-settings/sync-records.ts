@@ -46,7 +46,8 @@ async function readLocalSettings(
   const text = await readServerProperties(serverPath).catch(() => '');
   return {
     server: { ...server, id },
-    properties: text.trim() === '' ? undefined : parseServerPropertiesRobust(text).properties,
+    properties:
+      text.trim() === '' ? undefined : parseServerPropertiesRobust(text, server.serverType).properties,
     publicName: (name) => contentFilter.sanitizeServerName(name),
   };
 }

@@ -54,7 +54,7 @@ async function settingsOf({ id, serverPath = '', serverType }: StoredServer) {
   const entries = keys.map(async (key) => {
     const text = await readGameText(join(serverPath, fileOf(key, serverType === 'bedrock'))).catch(() => '');
     const name = key.replace(/\.json$/, '').replace(/\W/g, '_');
-    return [`p_${name}_json`, shareableText(key, text) ?? null] as const;
+    return [`p_${name}_json`, shareableText(key, text, serverType) ?? null] as const;
   });
   const { onlinePlayers = [] } = getCachedServerStatus(id) ?? {};
   return { ...Object.fromEntries(await Promise.all(entries)), p_online_players_json: onlinePlayers };

@@ -11,7 +11,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { withCurseForgeFiles } from '../../content/curseforge';
 import { spawnMcServerForDir } from '../../servers/control-service';
 import { runMcCreateWithStream } from '../../servers/creation';
-import { checkAndFixJavaPath, javasFor } from '../../servers/java';
+import { checkAndFixJavaPath, javasFor, missingJava } from '../../servers/java';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties } from '../../servers/properties';
 import { followWorldVersion } from '../../servers/running';
@@ -56,8 +56,9 @@ async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSign
         signal,
         fitting: await javasFor(server),
       });
-  if (!java.ok) throw new FailureError('javaNotFound', { path: java.javaPath });
-  const worldName = levelNameOf(parseServerPropertiesRobust(await readServerProperties(serverPath)));
+  if (!java.ok) throw await missingJava(server.name, java.javaPath);
+  const properties = parseServerPropertiesRobust(await readServerProperties(serverPath), serverType);
+  const worldName = levelNameOf(properties);
   const worldPath = await findWorldFolder(serverPath, worldName, isBedrock);
   const request: PrepareRequest = {
     serverType,
@@ -116,7 +117,8 @@ export async function prepareAlone(
 ): Promise<void> {
   const { id, serverPath = '', serverType } = server;
   const isBedrock = serverType === 'bedrock';
-  const worldName = levelNameOf(parseServerPropertiesRobust(await readServerProperties(serverPath)));
+  const properties = parseServerPropertiesRobust(await readServerProperties(serverPath), serverType);
+  const worldName = levelNameOf(properties);
   if (!(await findWorldFolder(serverPath, worldName, isBedrock)))
     throw new FailureError('sharedNeverFetched');
   onStage(stageOf('preparingShared'));

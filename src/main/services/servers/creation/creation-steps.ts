@@ -1,6 +1,6 @@
 import { abortable } from '#node/cancellation';
 import { errorOf, FailureError } from '#node/failure';
-import { valueForGame } from '#shared/rules/game-settings';
+import { gameModeOf, valueForGame } from '#shared/rules/game-settings';
 import { portProperties } from '#shared/rules/listen-ports';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
@@ -133,11 +133,12 @@ export async function writeSettings(creation: Creation): Promise<void> {
   const { config, server } = creation;
   await checkFolderIsBegun(server.serverPath);
   creation.port = await claimPortForNewServer(server);
-  const { motd } = parseServerPropertiesRobust(await readServerProperties(server.serverPath)).properties;
+  const text = await readServerProperties(server.serverPath);
+  const { motd } = parseServerPropertiesRobust(text, server.serverType).properties;
   await updateServerProperties(server, {
     ...portProperties(server.serverType, creation.port),
     ...(isUsualMotd(String(motd ?? '')) && nameProperties(server)),
-    ...(config.gamemode && { gamemode: valueForGame('gamemode', config.gamemode, server.version) }),
+    ...(config.gamemode && { gamemode: valueForGame('gamemode', gameModeOf(config), server.version) }),
     ...(config.forceGamemode && { 'force-gamemode': true }),
   });
 }

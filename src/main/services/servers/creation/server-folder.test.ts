@@ -126,6 +126,15 @@ it('recognises an unfinished folder by its marker when the journal is lost and n
   await expect(beginServerFolder(place('torn'), [])).rejects.toThrow('exists already and is not empty');
 });
 
+it.each(['copy', 'move'] as const)('a new server does not take the folder of a running %s', async (work) => {
+  const { beginServerFolder } = await start();
+  const { folderJournal } = await import('../folders');
+  await folderJournal.begin(place('busy'), work);
+  make('busy');
+  await expect(beginServerFolder(place('busy'), [])).rejects.toThrow('exists already and is not empty');
+  expect(isThere('busy')).toBe(true);
+});
+
 it('does not add another folder to the list that replaced the one of the new server', async () => {
   const { beginServerFolder, checkFolderIsBegun, discardServerFolder } = await start();
   const { addToList } = await import('./creation-steps');

@@ -67,8 +67,9 @@ function clear(folder: string, creation: Promise<unknown>): Promise<void> {
  * does not count while a process works there, which may belong to another installation.
  */
 async function isLeftByCreation(folder: string): Promise<boolean> {
-  if (await folderJournal.has(folder)) return true;
   const found = await withFolderTimeout(folder, () => readWorkMark(folder));
+  if (found?.work === 'copy' || found?.work === 'move') return false; // it may still be running
+  if (await folderJournal.has(folder)) return true;
   if (found?.work !== 'creation' || found.isUnreadable) return false;
   return !((await hasService(folder)) || (await gameRunningIn(folder)) || (await openWorldIn(folder)));
 }

@@ -1,5 +1,6 @@
 import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { type InstalledJava, listInstalledJavas, managedMajorOf } from '#node/java/managed-folder';
 import { removeAbandonedScratch } from '#node/java/scratch';
 import type { OnStage } from '#shared/texts/stages';
@@ -64,6 +65,14 @@ export const downloadAndInstallJava = (major: number, onStage?: OnStage): Promis
 export async function nameOfJava(javaPath: string): Promise<string> {
   const major = await managedMajorOf(runtimes.root, javaPath);
   return major === undefined ? javaPath : `jdk-${major}`;
+}
+
+/** The failure of a server for which `checkAndFixJavaPath` found no Java. */
+export async function missingJava(server: string, javaPath: string): Promise<FailureError> {
+  const [, java] = /^jdk-(\d+)$/.exec(await nameOfJava(javaPath)) ?? [];
+  return java
+    ? new FailureError('javaNotDownloaded', { server, java })
+    : new FailureError('javaNotFound', { path: javaPath });
 }
 
 /** The application's own runtime of a major version. */

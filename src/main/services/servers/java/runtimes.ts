@@ -12,6 +12,9 @@ import { isFile, JavaList } from './java-list';
 import { findOnPath, probeJava } from './probe';
 import { findReplacement } from './repair';
 
+/** The failures of a download that only the user can remove. The others are mostly due to the network. */
+const NEEDS_USER = new Set<string | undefined>(['rosettaMissing', 'driveFull', 'diskFull', 'driveReadOnly']);
+
 /** A name without a folder is a command in the user's PATH. */
 const isThere = async (javaPath: string): Promise<boolean> =>
   basename(javaPath) === javaPath ? (await findOnPath(javaPath)) !== undefined : isFile(javaPath);
@@ -74,12 +77,12 @@ export class JavaRuntimes {
       return { success: true, javaPath: await this.install(majorVersion, onStage), downloaded: true };
     } catch (error) {
       const failure = knownFailureOf(error);
-      const hint = failure?.code === 'rosettaMissing' && { failure };
-      return { success: false, error: 'Java download failed', ...hint };
+      const reason = NEEDS_USER.has(failure?.code) && { failure };
+      return { success: false, error: 'Java download failed', ...reason };
     }
   }
 
-  /** Like `check`, but throws if the user has to install something first. */
+  /** Like `check`, but throws if the user has to do something first. */
   async #get(wanted: WantedJava, onStage?: OnStage): Promise<string | undefined> {
     const check = await this.check(wanted, onStage);
     if (check.success) return check.javaPath;

@@ -93,7 +93,7 @@ it('sends the complete console in order to subscribed windows, and tracks online
     count: 2,
     max: 20,
   });
-  const updated = { status: 'online', onlinePlayers: ['.Bo', 'Mara'] };
+  const updated = { status: 'online', onlinePlayers: ['Mara', '.Bo'] };
   await vi.waitFor(() => expect(live.getCachedServerStatus(serverId)).toMatchObject(updated), 10_000);
 
   await vi.waitFor(() => expect(page.received('server-performance-update')).not.toEqual([]), 20_000);

@@ -1,21 +1,51 @@
 import { setImmediate } from 'node:timers/promises';
 import { redactText } from '../../app/redaction';
 
-const OCTET = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
+const OCTET = '(?:25[0-5]|2[0-4]\\d|1\\d\\d|[1-9]?\\d)';
+/** Letters before an address are part of another word, unless they are a colour such as "§f". */
+const IPV4 = new RegExp(
+  `(?<!\\.|(?<!§)[a-z\\d])(?!127\\.|0\\.0\\.0\\.0)(?:${OCTET}\\.){3}${OCTET}(?!\\w|\\.\\w)`,
+  'gi',
+);
+
+/** Versions with four numbers, which support has to read, by the text before and after them in their line. */
+const VERSIONS: readonly (readonly [before: RegExp, after: RegExp])[] = [
+  [/\bv(?:ersion)?:? ?'?$/i, /^/],
+  [/\bengine:[* `]{0,4}$/i, /^/],
+  [/^/, /^\+\d|^ or (?:later|above|newer)\b/], // 17.0.8.1+1
+  [/[\w-]$/, /^[\w.+-]{0,80}\.(?:jar|zip)\b/], // jei-15.2.0.27.jar
+  [/^/, /^-(?:alpha|beta|rc|snapshot|release)/i],
+  // Ranges, as in [15.2.0.27,) and [15.2,15.3.0.4)
+  [/\[$/, /^,[\w.-]{0,40}\)/],
+  [/\[[\w.-]{1,40},$/, /^\)/],
+  // Lists of mods
+  [/\.jar *\|.*\| *$/, /^ *\|/],
+  [/\| *$/, /^ *\| *(?:DONE|.*\.jar)\b/],
+  [/(?:\t-|--) [a-z][a-z\d_-]{1,63} $/, /^/],
+  [/\bmod '[^']{1,80}' \([\w-]{1,64}\) $/i, /^/],
+  [/\w\{$/, /^\} \[[^\]]{1,80}\] \(/],
+  [/^\t\t[^\t]{1,80} $/, /^ \([a-z][a-z\d_-]{1,63}\)\s*$/],
+  [/Currently, .{1,120} is (?:§\w)*$/, /^/],
+];
+
+/** Long enough for a row of a table. */
+const CONTEXT = 400;
+
+function redactAddress(address: string, at: number, text: string): string {
+  const before =
+    text
+      .slice(Math.max(0, at - CONTEXT), at)
+      .split('\n')
+      .at(-1) ?? '';
+  const end = at + address.length;
+  const [after = ''] = text.slice(end, end + CONTEXT).split('\n', 1);
+  return VERSIONS.some((forms) => forms[0].test(before) && forms[1].test(after)) ? address : '[address]';
+}
+
 const GROUP = '[\\da-f]{1,4}';
 
-/**
- * Patterns of personal data, such as IP addresses. The first one leaves out versions with four numbers, which support
- * has to read: those of mods, as in "jei |15.2.0.27 |" and "15.2.0.27 or later", and that of the web engine.
- */
+/** Patterns of other personal data. */
 const PERSONAL: readonly (readonly [RegExp, replacement: string])[] = [
-  [
-    new RegExp(
-      `(?<![\\w.|-]|\\bv(?:ersion)?:? ?|\\bengine:[* \`]{0,4}|(?:\\t-|--) \\S{1,80} |\\bmod '[^'\\n]{1,80}' \\([\\w-]{1,64}\\) )(?!127\\.|0\\.0\\.0\\.0)(?:${OCTET}\\.){3}${OCTET}(?![\\w-]|\\.\\w|,[)\\]\\d]| or (?:later|above|newer))`,
-      'gi',
-    ),
-    '[address]',
-  ],
   [new RegExp(`(?<![\\w:.])(?:${GROUP}:){7}${GROUP}(?![\\w:])`, 'gi'), '[address]'],
   [new RegExp(`(?<![\\w:.])(?=[a-f:]*\\d)(?:${GROUP}:){1,6}(?::${GROUP}){1,6}(?![\\w:])`, 'gi'), '[address]'],
   [/[\w.+-]{1,64}@(?:[\w-]{1,63}\.)+[a-z]{2,}\b/gi, '[e-mail]'],
@@ -25,7 +55,10 @@ const PERSONAL: readonly (readonly [RegExp, replacement: string])[] = [
 ];
 
 const redactPart = (text: string): string =>
-  PERSONAL.reduce((left, [found, replacement]) => left.replace(found, replacement), redactText(text));
+  PERSONAL.reduce(
+    (left, [found, replacement]) => left.replace(found, replacement),
+    redactText(text).replace(IPV4, redactAddress),
+  );
 
 const PART = 128 * 1024;
 

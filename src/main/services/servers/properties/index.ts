@@ -14,7 +14,7 @@ import {
 import type { ServerRecord } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { askService, getMcConnectionForDir, McServerHttpError } from '../control-service';
-import { checkFolderTakesChanges, getServerRecord, getServersPath } from '../list';
+import { checkFolderTakesChanges, getServerListSnapshot, getServerRecord, getServersPath } from '../list';
 
 type ServerProperties = ParsedServerProperties['properties'];
 
@@ -35,8 +35,15 @@ const changes = new KeyedQueue();
 export const getCachedServerProperties = (serverId: string): ServerProperties | undefined =>
   cache.get(serverId);
 
-function setCachedServerProperties(serverId: string, text: string): void {
-  const { properties } = parseServerPropertiesRobust(text);
+/** Parses the text by the rules of the server's edition. */
+const parseFor = ({ id, serverType }: Pick<ServerFolder, 'id' | 'serverType'>, text: string) => {
+  const listed = getServerListSnapshot().find((server) => server.id === id);
+  return parseServerPropertiesRobust(text, serverType ?? listed?.serverType);
+};
+
+function setCachedServerProperties(server: Pick<ServerFolder, 'id' | 'serverType'>, text: string): void {
+  const { id: serverId } = server;
+  const { properties } = parseFor(server, text);
   cache.set(serverId, properties);
   sendToRenderer('SERVER_PROPERTIES_UPDATED', { serverId, properties });
 }
@@ -72,15 +79,15 @@ async function write(server: ServerFolder, text: string, before?: string): Promi
     };
     await writeServerPropertiesIn(serverPath, content, { check });
   }
-  setCachedServerProperties(id, content);
+  setCachedServerProperties(server, content);
   return content;
 }
 
 /** Reads the properties again. Keeps the known ones if the file cannot be read. */
-export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promise<void> =>
-  changes.run(id, async () => {
-    const text = await readTextWithTimeout(join(serverPath, SERVER_PROPERTIES)).catch(() => undefined);
-    if (text !== undefined) setCachedServerProperties(id, text);
+export const refreshServerProperties = (server: ServerFolder): Promise<void> =>
+  changes.run(server.id, async () => {
+    const text = await readTextWithTimeout(join(server.serverPath, SERVER_PROPERTIES)).catch(() => undefined);
+    if (text !== undefined) setCachedServerProperties(server, text);
   });
 
 /** Replaces the whole text and returns the written one. With `before`, only if the file still contains that text. */
@@ -100,10 +107,10 @@ export const changeServerProperties = (
   changes.run(server.id, async () => {
     for (let attempt = 1; ; attempt++) {
       const before = await readServerProperties(server.serverPath);
-      const present = parseServerPropertiesRobust(before);
+      const present = parseFor(server, before);
       const changed = serializeServerPropertiesRobust(change(present));
       if (changed === serializeServerPropertiesRobust(present)) {
-        return setCachedServerProperties(server.id, before);
+        return setCachedServerProperties(server, before);
       }
       try {
         await write(server, changed, before);
@@ -135,6 +142,6 @@ export function followPropertiesFiles({ onServerFilesWatched, onServerFileChange
   // The game may have changed the file before it was watched.
   onServerFilesWatched(async (id) => refreshServerProperties({ id, serverPath: await getServersPath(id) }));
   onServerFileChange(({ serverId, file, text }) => {
-    if (file === SERVER_PROPERTIES) setCachedServerProperties(serverId, text);
+    if (file === SERVER_PROPERTIES) setCachedServerProperties({ id: serverId }, text);
   });
 }

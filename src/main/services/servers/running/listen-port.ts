@@ -130,7 +130,7 @@ interface MovedPort {
 export async function claimListenPort(server: StoredServer): Promise<MovedPort | undefined> {
   const { id, name, serverPath = '', serverType, isFreshCopy } = server;
   const text = await readServerProperties(serverPath).catch(() => '');
-  const { properties } = parseServerPropertiesRobust(text);
+  const { properties } = parseServerPropertiesRobust(text, serverType);
   const ports = listenPortsOf(serverType, properties);
   const impossible = ports.find(({ last }) => last > LAST_PORT)?.last;
   if (impossible) throw new FailureError('portImpossible', { port: impossible, server: name });
@@ -138,7 +138,7 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
     // A server without a fixed port needs one for its tunnels.
     const fixed = portProperties(serverType, await findEphemeralPort(), properties);
     claims.set(id, listenPortsOf(serverType, fixed));
-    await updateServerProperties({ id, serverPath }, fixed);
+    await updateServerProperties({ id, serverPath, serverType }, fixed);
     return undefined;
   }
   const isKept = holds(id, ports);
@@ -157,7 +157,7 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
     listens: (port) => listenPortsOf(serverType, moved(port)),
     reserved: portsOfOtherServers(id),
   });
-  await updateServerProperties({ id, serverPath }, moved(to));
+  await updateServerProperties({ id, serverPath, serverType }, moved(to));
   return to === from || isFreshCopy ? undefined : { from, to };
 }
 

@@ -10,7 +10,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { getMcConnectionForDir } from '../control-service';
-import { checkAndFixJavaPath, javasFor, probeJava } from '../java';
+import { checkAndFixJavaPath, javasFor, missingJava, probeJava } from '../java';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../list';
 import {
   addLogLineToCache,
@@ -107,11 +107,7 @@ async function provideJava(run: Run, signal: AbortSignal, onStage?: OnStage): Pr
   const [oldest] = fitting ?? [];
   const javaPath = run.wantsFittingJava && oldest ? `jdk-${oldest}` : (record.javaPath ?? DEFAULT_JAVA);
   const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal, fitting });
-  if (!java.ok) {
-    const [, major] = /^jdk-(\d+)$/.exec(javaPath) ?? [];
-    if (major) throw new FailureError('javaNotDownloaded', { server: record.name, java: major });
-    throw new FailureError('javaNotFound', { path: javaPath });
-  }
+  if (!java.ok) throw await missingJava(record.name, javaPath);
   run.server = { ...record, javaPath: java.javaPath };
 }
 
@@ -156,7 +152,10 @@ export async function recordRunningGame({ serverId, record }: Run): Promise<void
   const text = await readServerProperties(record.serverPath ?? '');
   // Earlier steps of this start may have added mods to the record.
   const { required_mods } = (await getServerRecord(serverId)) ?? record;
-  setRunningGame({ ...record, required_mods }, parseServerPropertiesRobust(text).properties);
+  setRunningGame(
+    { ...record, required_mods },
+    parseServerPropertiesRobust(text, record.serverType).properties,
+  );
 }
 
 const startBody = (record: StoredServer): StartServerBody => ({

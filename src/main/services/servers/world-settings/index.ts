@@ -98,7 +98,7 @@ export async function mapServerPropertiesToLevelDat(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const edition = serverType === 'bedrock' ? BEDROCK : JAVA;
-  const properties = parseServerPropertiesRobust(await readServerProperties(serverPath));
+  const properties = parseServerPropertiesRobust(await readServerProperties(serverPath), serverType);
   const worlds = join(serverPath, edition.worlds);
   const world = worldFolderIn(worlds, properties);
   if (!world) return false;

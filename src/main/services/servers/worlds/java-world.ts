@@ -5,6 +5,7 @@ import { FailureError } from '#node/failure';
 import { isFileLocked } from '#node/file-lock';
 import { decodeGameText, SERVER_PROPERTIES } from '#node/game-text';
 import { canonicalPath, isWithin } from '#node/paths';
+import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
 import { readJavaLevel } from './level-data';
 import { isFolderAt, isThereAt, readWorldFile } from './untrusted-files';
@@ -57,10 +58,6 @@ async function resolveJavaWorldRoot(chosen: string): Promise<string> {
   return (await hasLevelDatAt(inner)) ? inner : chosen;
 }
 
-/** Decodes the escaped characters in `server.properties`. */
-const decoded = (text: string) =>
-  text.replace(/\\u([\da-f]{4})/gi, (_code, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
-
 const LARGEST_SETTINGS = 1024 * 1024;
 
 /** The world folder of a server. The name in its settings is untrusted and must not lead outside the server. */
@@ -69,8 +66,8 @@ async function worldOfServer(server: string): Promise<string> {
     decodeGameText,
     () => '',
   );
-  const named = decoded(/^\s*level-name=(.*)$/m.exec(settings)?.[1]?.trim() ?? '');
-  for (const name of named ? [named] : ['world', 'World']) {
+  const named = levelNameOf(parseServerPropertiesRobust(settings));
+  for (const name of named === 'world' ? [named, 'World'] : [named]) {
     const world = join(server, name);
     if (isWithin(world, server) && (await hasLevelDatAt(world))) return world;
   }

@@ -162,7 +162,7 @@ describe('a world of the Java Edition', () => {
   it.each([
     ['itself', '', {}, 'Alpha'],
     ['in the folder of its archive', 'Alpha', { '__MACOSX/x': '', '.DS_Store': '' }, 'Alpha'],
-    ['of a server', 'Alpha', { 'server.properties': 'motd=x\n level-name=Alpha \n', 'logs/x': '' }, 'Alpha'],
+    ['of a server', 'Alpha', { 'server.properties': 'motd=x\n level-name: Alpha \n', 'logs/x': '' }, 'Alpha'],
     [
       'with a special name',
       'Música',

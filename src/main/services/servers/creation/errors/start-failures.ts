@@ -1,11 +1,14 @@
+import { isAddressForeign } from '#shared/rules/startup-line';
 import { CAUSES } from '#shared/texts/causes';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import { classifierFor, explain, type Patterns, without } from './classification';
 
 type StartFailure = keyof typeof CAUSES.start;
 
+/** The program, not a class such as "java.lang.Error". */
+const JAVA = String.raw`(?<![\w.])java(?:\.exe)?(?!\.?\w)`;
+
 const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
-  ['wrong_server_ip', ['Cannot assign requested address']],
   ['java_option_unknown', ['Unrecognized VM option', 'Unrecognized option:']],
   [
     'port_conflict',
@@ -18,6 +21,8 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'port … busy',
       'port … is already used by',
       'failed to bind',
+      'java.net.BindException',
+      'bind(..) failed',
     ],
   ],
   [
@@ -54,17 +59,24 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'requires Java',
       'requires running the server with Java',
       'wrong Java',
-      'incompatible … java',
-      'java … incompatible',
+      new RegExp(`\\bincompatible\\b.{0,80}${JAVA}`, 'i'),
+      new RegExp(`${JAVA}.{0,80}\\bincompatible\\b`, 'i'),
       'class file version',
-      'VerifyError',
+      'Unsupported class file major version',
+      'AppClassLoader cannot be cast to … URLClassLoader', // Forge up to 1.12
+      'module java.base does not export', // Forge up to 1.16
       /Java \d+ or above/i,
-      'update Java',
+      new RegExp(`update ${JAVA}`, 'i'),
       'Unsupported Java detected',
       /Only up to Java \d+ is supported/i,
       'Unsupported major.minor version',
       /\(java\), but only the wrong version is present/i, // Fabric
     ],
+  ],
+  // A locked or missing file can have the same message.
+  [
+    'permission_denied',
+    [/\bEACCES\b/i, 'AccessDeniedException', 'Permission denied', 'Access is denied', 'access denied'],
   ],
   [
     // The spaces exclude "blocks" and "blocked".
@@ -137,6 +149,8 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'Uncaught exception in thread … main',
       'net.minecraft.util.crash.CrashException',
       'Error upgrading chunk',
+      'IncompatibleClassChangeError',
+      'VerifyError',
     ],
   ],
   [
@@ -150,7 +164,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
   [
     'missing_file',
     [
-      'FileNotFoundException',
+      without('FileNotFoundException', 'Permission denied', 'Access is denied'),
       'NoSuchFileException',
       'No such file',
       'file not found',
@@ -166,8 +180,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
     ],
   ],
   ['eula_not_accepted', ['you need to agree to the EULA', 'eula.txt']],
-  ['java_not_found', ['spawn ENOENT', 'Cannot find java', 'java … not found']],
-  ['permission_denied', [/\bEACCES\b/i, 'Permission denied', 'Access is denied', 'access denied']],
+  ['java_not_found', ['spawn ENOENT', 'Cannot find java', new RegExp(`${JAVA}.{0,80} not found`, 'i')]],
   [
     'download_error',
     [
@@ -188,7 +201,6 @@ const findCauses = classifierFor(SERVER_LOG_ERROR_PATTERNS);
 
 /** Causes with unambiguous patterns. */
 const CERTAIN: ReadonlySet<string> = new Set([
-  'wrong_server_ip',
   'java_option_unknown',
   'java_version_mismatch',
   'port_conflict',
@@ -202,9 +214,12 @@ const rankOf = ({ category }: { readonly category: string }) =>
 
 function causesIn(logLines: readonly string[]) {
   const found = findCauses(logLines).toSorted((one, other) => rankOf(one) - rankOf(other));
-  const isWrongAddress = found.some(({ category }) => category === 'wrong_server_ip');
+  if (!isAddressForeign(logLines)) return found;
   // If the address is invalid, the game wrongly reports a port conflict.
-  return isWrongAddress ? found.filter(({ category }) => category !== 'port_conflict') : found;
+  return found.map(({ category, line }) => ({
+    category: category === 'port_conflict' ? 'wrong_server_ip' : category,
+    line,
+  }));
 }
 
 /**

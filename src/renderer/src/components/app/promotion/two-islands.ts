@@ -48,8 +48,8 @@ const seaAt = (turn: number): readonly Block[] =>
   });
 
 /**
- * A boat between two islands. `share` is the position in the animation, from 0 to 1; both ends show the still
- * picture. scripts/draw-clips.mjs records the animation as a video for each theme.
+ * A boat between two islands. `share` is the position in the animation, from 0 to 1; 0 is the still picture.
+ * scripts/draw-clips.mjs records the animation as a video for each theme.
  */
 export function twoIslands(share = 0) {
   const turn = 2 * Math.PI * share;

@@ -7,7 +7,7 @@ import { Dialog } from '../../ui/Dialog';
 import { MinecraftServerPreview } from './MinecraftServerPreview';
 import { MotdTextEditor, type MotdTextHandle } from './MotdTextEditor';
 import { MotdToolbar } from './MotdToolbar';
-import { normalizeMotdFromProperties, supportsCustomColours } from './motd-text';
+import { supportsCustomColours } from './motd-text';
 import { messageFor } from './server-message';
 
 interface Props {
@@ -16,7 +16,6 @@ interface Props {
   /** With the edited name and icon. */
   readonly server: ServerRecord;
   readonly maxPlayers: number;
-  /** As stored in the file. */
   readonly initialMotd: string;
   readonly onSave: (motd: string) => void;
 }
@@ -36,7 +35,7 @@ export function MotdEditorModal({ open, onClose, ...rest }: Props) {
   };
   /** Escape asks before it discards changes, because users press it by accident. */
   const leave = () => {
-    if (motd.current === normalizeMotdFromProperties(rest.initialMotd)) close();
+    if (motd.current === rest.initialMotd) close();
     else setIsAsking(true);
   };
   return (
@@ -89,9 +88,8 @@ interface EditorProps extends Omit<Props, 'open' | 'onClose' | 'onSave'> {
 function Editor({ server, maxPlayers, initialMotd, onChange }: EditorProps) {
   const editor = useRef<MotdTextHandle>(null);
   const [motd, setMotd] = useState(() => {
-    const initial = normalizeMotdFromProperties(initialMotd);
-    onChange(initial);
-    return initial;
+    onChange(initialMotd);
+    return initialMotd;
   });
   const { name: serverName, serverType } = server;
   return (

@@ -6,7 +6,15 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Textarea } from '../../ui/Textarea';
-import { centered, LINE_WIDTH, MAX_LINES, parseMotdToLines, widthOf, withCode } from './motd-text';
+import {
+  centered,
+  LINE_WIDTH,
+  MAX_LINES,
+  normalizeMotdFromProperties,
+  parseMotdToLines,
+  widthOf,
+  withCode,
+} from './motd-text';
 import { useUndo } from './useUndo';
 
 export interface MotdTextHandle {
@@ -28,7 +36,7 @@ export function MotdTextEditor({ value, onChange, handle }: Props) {
   const { t } = useTranslation('dashboard');
   const area = useRef<HTMLTextAreaElement>(null);
   const { record, undo } = useUndo(value);
-  const lines = useMemo(() => parseMotdToLines(value), [value]);
+  const lines = useMemo(() => parseMotdToLines(normalizeMotdFromProperties(value)), [value]);
   const widths = [widthOf(lines[0]), widthOf(lines[1])];
   const extra = Math.max(0, lines.length - MAX_LINES);
 
@@ -79,7 +87,7 @@ export function MotdTextEditor({ value, onChange, handle }: Props) {
           size="small"
           title={t('motd.editor.centerTooltip')}
           disabled={value.trim() === ''}
-          onClick={() => change(centered(value))}
+          onClick={() => change(centered(normalizeMotdFromProperties(value)))}
         >
           <AlignCenter aria-hidden />
           {t('motd.editor.center')}

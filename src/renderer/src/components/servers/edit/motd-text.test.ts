@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest';
+import type { ServerType } from '#shared/types/server-record';
 import {
   centered,
   hexToMinecraftColorCode,
   parseMotdToLines,
   shadowOf,
+  supportsCustomColours,
   widthOf,
   withCode,
 } from './motd-text';
@@ -27,11 +29,7 @@ it.each([
     ['#AAAAAA:&aJoin Tom&Emma &#00459b'],
   ],
   ['unknown codes', '§zHi§', ['#AAAAAA:Hi']],
-  [
-    'the escaped characters of server.properties',
-    '\\u00A7aHi\\nyou§r\\!',
-    ['#55FF55:Hi', '#55FF55:you | #AAAAAA:!'],
-  ],
+  ['backslashes', '¯\\_(ツ)_/¯ C:\\new', ['#AAAAAA:¯\\_(ツ)_/¯ C:\\new']],
   ['a line break at the end', 'a\n', ['#AAAAAA:a', '']],
 ])('reads %s', (_, motd, expected) => {
   expect(shown(motd)).toEqual(expected);
@@ -40,6 +38,11 @@ it.each([
 it('shows custom colours only if the server supports them', () => {
   const motd = '§X§f§f§0§0§0§aHi';
   expect([shown(motd, true), shown(motd)]).toEqual([['#ff000a:Hi'], ['#55FF55:Hi']]);
+  const servers = ['paper 1.21.11', 'paper 1.16', 'paper 1.12.2', 'fabric 1.21.11'].map((server) => {
+    const [serverType, version] = server.split(' ') as [ServerType, string];
+    return supportsCustomColours({ serverType, version });
+  });
+  expect(servers).toEqual([true, true, false, false]);
 });
 
 it('measures and centres text like the game', () => {

@@ -1,3 +1,4 @@
+import { compareGameVersions } from '#shared/rules/game-versions';
 import { estimateMinecraftLineWidth, trimMinecraftLine } from '#shared/rules/motd';
 import type { ServerRecord } from '#shared/types/server-record';
 
@@ -58,11 +59,14 @@ export const shadowOf = (hex: string): string =>
 export const MOTD_CODES = /(§x(?:§[\da-f]){6}|§.?)/gi;
 
 /**
- * Only Paper supports custom colours. With other servers, the game reads their digits as codes, and the last
- * one wins.
+ * Only Paper supports custom colours, since 1.16. With other servers, the game reads their digits as codes, and
+ * the last one wins.
  */
-export const supportsCustomColours = ({ serverType }: Pick<ServerRecord, 'serverType'>): boolean =>
-  serverType === 'paper';
+export const supportsCustomColours = ({
+  serverType,
+  version = '1.16',
+}: Pick<ServerRecord, 'serverType' | 'version'>): boolean =>
+  serverType === 'paper' && compareGameVersions(version, '1.16') >= 0;
 
 /** The style that applies after a code. */
 function styleAfter(style: MotdStyle, code: string, hasCustomColours: boolean): MotdStyle {
@@ -75,28 +79,22 @@ function styleAfter(style: MotdStyle, code: string, hasCustomColours: boolean): 
   return name ? { ...style, [name]: true } : style;
 }
 
-/** Decodes the escaped characters of `server.properties`. */
-export const normalizeMotdFromProperties = (raw: string): string =>
-  raw
-    .replace(/\\?u00a7/gi, '§')
-    .replaceAll('\\n', '\n')
-    // The game escapes these characters with a backslash when it saves the file.
-    .replace(/\\(?=[:=#!])/g, '');
+/** Users type and paste codes and line breaks also as they are written in `server.properties`. */
+export const normalizeMotdFromProperties = (typed: string): string =>
+  typed.replace(/\\?u00a7/gi, '§').replaceAll('\\n', '\n');
 
 export function parseMotdToLines(
   motd: string,
   hasCustomColours = false,
 ): readonly (readonly MotdSegment[])[] {
   let style = DEFAULT_STYLE;
-  return normalizeMotdFromProperties(motd)
-    .split('\n')
-    .map((line) =>
-      line.split(MOTD_CODES).flatMap((part, index): readonly MotdSegment[] => {
-        if (index % 2 === 0) return part ? [{ ...style, text: part }] : [];
-        style = styleAfter(style, part, hasCustomColours);
-        return [];
-      }),
-    );
+  return motd.split('\n').map((line) =>
+    line.split(MOTD_CODES).flatMap((part, index): readonly MotdSegment[] => {
+      if (index % 2 === 0) return part ? [{ ...style, text: part }] : [];
+      style = styleAfter(style, part, hasCustomColours);
+      return [];
+    }),
+  );
 }
 
 export const widthOf = (line: readonly MotdSegment[] = []): number =>

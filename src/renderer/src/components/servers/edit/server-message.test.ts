@@ -8,4 +8,5 @@ it.each([
   const server = { serverType };
   expect(messageKeyOf(server)).toBe(key);
   expect(messageFor(server, '   §aHello; you\n there')).toBe(message);
+  expect(messageFor(server, '   \\u00A7aHello; you\\n there')).toBe(message);
 });

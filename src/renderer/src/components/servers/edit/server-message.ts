@@ -1,5 +1,6 @@
 import { trimMinecraftLine } from '#shared/rules/motd';
 import type { ServerRecord } from '#shared/types/server-record';
+import { normalizeMotdFromProperties } from './motd-text';
 
 type Server = Pick<ServerRecord, 'serverType'>;
 
@@ -7,8 +8,10 @@ type Server = Pick<ServerRecord, 'serverType'>;
 export const messageKeyOf = ({ serverType }: Server): 'motd' | 'server-name' =>
   serverType === 'bedrock' ? 'server-name' : 'motd';
 
-/** The message as players see it: Bedrock shows only one line, up to the first semicolon. */
-export const messageFor = ({ serverType }: Server, text: string): string =>
-  serverType === 'bedrock'
-    ? text.split('\n').map(trimMinecraftLine).filter(Boolean).join(' ').replaceAll(';', ',')
-    : text;
+/** The typed message as players see it: Bedrock shows only one line, up to the first semicolon. */
+export function messageFor({ serverType }: Server, typed: string): string {
+  const message = normalizeMotdFromProperties(typed);
+  return serverType === 'bedrock'
+    ? message.split('\n').map(trimMinecraftLine).filter(Boolean).join(' ').replaceAll(';', ',')
+    : message;
+}

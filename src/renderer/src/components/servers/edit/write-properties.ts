@@ -1,9 +1,4 @@
-import {
-  type PropertyValue,
-  parseServerPropertiesRobust,
-  serializeServerPropertiesRobust,
-  updateServerPropertiesRobust,
-} from '#shared/rules/server-properties';
+import { type PropertyValue, withProperties } from '#shared/rules/server-properties';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerChange, ServerRecord } from '#shared/types/server-record';
 import { host } from '../../../lib/host';
@@ -16,18 +11,17 @@ const MAX_ATTEMPTS = 5;
  * writes the file.
  */
 export async function writeProperties(
-  { id: serverId, serverPath = '' }: Pick<ServerRecord, 'id' | 'serverPath'>,
+  { id: serverId, serverPath = '', serverType }: Pick<ServerRecord, 'id' | 'serverPath' | 'serverType'>,
   properties: Readonly<Record<string, PropertyValue>>,
 ): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     const read = await host().ipc.invoke(IPC_CHANNELS.READ_SERVER_PROPERTIES, { serverId, serverPath });
     if (!read.success) throw read.error;
     const { content: baseContent } = read.value;
-    const changed = updateServerPropertiesRobust(parseServerPropertiesRobust(baseContent), properties);
     const written = await host().ipc.invoke(IPC_CHANNELS.WRITE_SERVER_PROPERTIES, {
       serverDirectory: serverPath,
       serverId,
-      content: serializeServerPropertiesRobust(changed),
+      content: withProperties(baseContent, properties, serverType),
       baseContent,
     });
     if (written.success) return;

@@ -30,8 +30,7 @@ export const logAdvice = {
     },
     'java-version-mismatch': {
       title: 'Incompatible Java Runtime Version',
-      description:
-        'The server jar or an installed mod/plugin requires a newer Java version than the currently selected Java runtime.',
+      description: 'The server, or one of its mods or plugins, does not run with the selected Java version.',
       solution:
         'Change the Java installation in Server Settings > Startup & JVM to match the required version.',
       otherwise:

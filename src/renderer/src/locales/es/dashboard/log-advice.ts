@@ -29,8 +29,7 @@ export const logAdvice: Translated<typeof english> = {
     },
     'java-version-mismatch': {
       title: 'Versión de Java incompatible',
-      description:
-        'El archivo del servidor, un mod o un plugin necesita una versión de Java más reciente que la elegida.',
+      description: 'El servidor, o uno de sus mods o plugins, no funciona con la versión de Java elegida.',
       solution: 'Elige la versión de Java necesaria en Configuración del servidor > Inicio y JVM.',
       otherwise:
         'Mira qué mod o plugin nombra el registro y cámbialo, entre los archivos del servidor, por una versión para tu Minecraft.',

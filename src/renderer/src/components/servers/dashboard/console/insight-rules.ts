@@ -57,6 +57,15 @@ export const CRASH_RULE: AnalysisRule = {
   ],
 };
 
+/** Replaces the rule about an occupied port when the address is the cause. */
+export const ADDRESS_RULE: AnalysisRule = {
+  id: 'wrong-server-ip',
+  severity: 'error',
+  patterns: [],
+  action: { type: 'open-settings', label: 'openSettings' },
+  needs: 'settings',
+};
+
 /** Known problems, recognised by their log messages. */
 export const ANALYSIS_RULES: readonly AnalysisRule[] = [
   {
@@ -83,15 +92,10 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     patterns: [
       'FAILED TO BIND TO PORT',
       'Address already in use',
+      'java.net.BindException',
+      'bind(..) failed',
       /perhaps a server is already running on that (?:input )?port\?/,
     ],
-  },
-  {
-    id: 'wrong-server-ip',
-    severity: 'error',
-    patterns: ['Cannot assign requested address'],
-    action: { type: 'open-settings', label: 'openSettings' },
-    needs: 'settings',
   },
   {
     id: 'java-version-mismatch',
@@ -100,6 +104,9 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       'has been compiled by a more recent version of the Java Runtime Environment',
       'UnsupportedClassVersionError',
       /\(java\), but only the wrong version is present/,
+      'Unsupported class file major version',
+      /appclassloader cannot be cast to .*urlclassloader/, // Forge up to 1.12
+      'module java.base does not export', // Forge up to 1.16
       /class file version \d+\.\d+.*this version of the java runtime only recognizes/,
     ],
     action: { type: 'open-settings', label: 'jvmSettings' },
@@ -168,7 +175,7 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     severity: 'warning',
     needs: 'backups',
     patterns: [
-      /(?<![\w$])tickingblockentity/, // every stack trace contains Minecraft classes with longer names
+      /ticking (?:block|tile) entity/,
       'ChunkLoadException',
       'Failed to save level',
       'Encountered an exception while ticking a block',
@@ -183,5 +190,6 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       new RegExp(`${escapeRegex(AUTHENTICATION_SERVER)}.*failed`),
     ],
   },
+  ADDRESS_RULE,
   CRASH_RULE,
 ];

@@ -19,6 +19,7 @@ it.each<[line: string, insight: string | undefined, serverType?: string]>([
   ['*** Your version of Paper is 1.21.1-40, which is 12 builds behind ***', 'paper-outdated-build'],
   ['[12:00:00] [Server thread/WARN]: **** FAILED TO BIND TO PORT!', 'port-already-in-use'],
   ['java.net.BindException: Address already in use: bind', 'port-already-in-use'],
+  ['Errors$NativeIoException: bind(..) failed: Cannot assign requested address', 'wrong-server-ip'],
   ['Error: LinkageError: java.lang.UnsupportedClassVersionError: x', 'java-version-mismatch'],
   [
     '(class file version 65.0), this version of the Java Runtime only recognizes class file versions up to 61.0',
@@ -42,11 +43,21 @@ it.each<[line: string, insight: string | undefined, serverType?: string]>([
   ['lithium requires version 2 or later of quilted_fabric_api, which is missing!', 'missing-dependency'],
   ['lithium requires any version of fabric-api, which is missing!', 'missing-dependency'],
   ['at net.minecraft.world.chunk.LevelChunk$BoundTickingBlockEntity.tick(LevelChunk.java:1)', undefined],
+  ['at net.minecraft.world.level.block.entity.TickingBlockEntity.tick(TickingBlockEntity.java:1)', undefined],
+  ['net.minecraft.ReportedException: Ticking block entity', 'chunk-or-entity-error'],
+  ['java.lang.IllegalArgumentException: Unsupported class file major version 65', 'java-version-mismatch'],
+  [
+    'class jdk.internal.loader.ClassLoaders$AppClassLoader cannot be cast to class java.net.URLClassLoader',
+    'java-version-mismatch',
+  ],
   ['MixinApplyError: Mixin [sodium.mixins.json] failed', 'mixin-error'],
   ['[12:00:00] [Server thread/ERROR]: Failed to save level', 'chunk-or-entity-error'],
   ['authserver.mojang.com: the request failed', 'mojang-auth-offline'],
   ['# A fatal error has been detected by the Java Runtime Environment:', 'fatal-crash-report'],
-  ['[12:00:00] [Server thread/INFO]: <Mara> the server is behind', undefined],
+  ['[12:00:00] [Server thread/INFO]: <Mara> I had java.lang.OutOfMemoryError yesterday', undefined],
+  ['[12:00:00 INFO]: [Not Secure] <[VIP] Mara> Address already in use', undefined],
+  ['[12:00:00] [Server thread/INFO] (Minecraft) * Mara saw a MixinApplyError', undefined],
+  ['[12:00:00] [Async Chat Thread - #0/INFO]: Mara: see crash-2024-01-05_12.00.00-server.txt', undefined],
 ])('finds in "%s" the problem %s', (line, insight, serverType) => {
   expect(analyze([line], serverType).map(({ id }) => id)).toEqual(insight ? [insight] : []);
 });
@@ -66,13 +77,20 @@ it('lists each problem once with all its lines, the most severe first', () => {
   ]);
 });
 
-it('distinguishes a foreign address from an occupied port', () => {
+it.each([
+  ['wrong-server-ip', '*', 'Cannot assign requested address: bind'],
+  ['wrong-server-ip', '192.0.2.7', "Can't assign requested address"],
+  ['wrong-server-ip', '192.0.2.7', "Ne peut attribuer l'adresse demandée"],
+  ['port-already-in-use', '192.0.2.7', 'Address already in use'],
+  ['port-already-in-use', '*', 'Adresse déjà utilisée'],
+])('finds %s for the address %s and the reason "%s"', (id, address, reason) => {
   const lines = [
+    `[12:00:00] [Server thread/INFO]: Starting Minecraft server on ${address}:25565`,
     '**** FAILED TO BIND TO PORT!',
-    'The exception was: java.net.BindException: Cannot assign requested address: bind',
+    `The exception was: java.net.BindException: ${reason}`,
     'Perhaps a server is already running on that port?',
   ];
-  expect(analyze(lines).map(({ id }) => id)).toEqual(['wrong-server-ip']);
+  expect(analyze(lines).map((insight) => insight.id)).toEqual([id]);
 });
 
 it('links to the last crash report in a log, unless it is already shown', () => {

@@ -1,5 +1,8 @@
+import { normalizeLogLine } from '#shared/rules/console-line';
+import { isAddressForeign } from '#shared/rules/startup-line';
 import { type CrashReportRef, extractCrashReportPath } from './crash-reports';
 import {
+  ADDRESS_RULE,
   ANALYSIS_RULES,
   type AnalysisRule,
   CRASH_RULE,
@@ -29,12 +32,20 @@ const PATTERNS = ANALYSIS_RULES.map((rule) => ({
 /** Some lines are as long as a file, but known problems appear near the beginning. */
 const MAX_ANALYSED_LENGTH = 2000;
 
-function findProblems(raw: string): Finding {
-  const text = raw.slice(0, MAX_ANALYSED_LENGTH).toLowerCase();
+/** What players say: <Mara> Hi, * Mara waves, and all that plugins write as chat. */
+const CHAT = /^(?:\[Not Secure\] )?(?:<[^<>]{1,80}>|\*)\s/;
+const CHAT_THREAD = /^.{0,60}\[Async Chat Thread/;
+
+const isChat = (raw: string): boolean => CHAT_THREAD.test(raw) || CHAT.test(normalizeLogLine(raw));
+
+function findProblems({ raw: whole, level }: LogLine): Finding {
+  const raw = whole.slice(0, MAX_ANALYSED_LENGTH);
+  if (level === 'info' && isChat(raw)) return { rules: [] };
+  const text = raw.toLowerCase();
   const rules = PATTERNS.filter(
     ({ texts, forms }) => texts.some((sign) => text.includes(sign)) || forms.some((form) => form.test(text)),
   ).map(({ rule }) => rule);
-  return { rules, crashReport: extractCrashReportPath(raw.slice(0, MAX_ANALYSED_LENGTH)) };
+  return { rules, crashReport: extractCrashReportPath(raw) };
 }
 
 /** Caches the result for each line, since the log is analysed again and again. */
@@ -43,7 +54,7 @@ const known = new WeakMap<LogLine, Finding>();
 function findingOf(line: LogLine): Finding {
   const before = known.get(line);
   if (before) return before;
-  const finding = findProblems(line.raw);
+  const finding = findProblems(line);
   known.set(line, finding);
   return finding;
 }
@@ -52,7 +63,6 @@ const RANKS: Readonly<Record<InsightSeverity, number>> = { error: 0, warning: 1,
 
 /** When a log contains both, the certain problem replaces the guess that the game also writes. */
 const BETTER_THAN: readonly (readonly [certain: AnalysisRule['id'], guess: AnalysisRule['id']])[] = [
-  ['wrong-server-ip', 'port-already-in-use'],
   ['java-version-mismatch', 'missing-dependency'],
 ];
 
@@ -76,8 +86,12 @@ export function analyzeLogs(
     }
   }
   if (crash) note(CRASH_RULE, crash.line);
+  const ruleOf = (id: AnalysisRule['id']) => [...found.keys()].find((rule) => rule.id === id);
+  const portRule = ruleOf('port-already-in-use');
+  if (portRule && isAddressForeign(lines.map(({ raw }) => raw))) {
+    found.set(ADDRESS_RULE, found.get(portRule) ?? new Set()).delete(portRule);
+  }
   for (const [certain, guess] of BETTER_THAN) {
-    const ruleOf = (id: AnalysisRule['id']) => [...found.keys()].find((rule) => rule.id === id);
     const guessed = ruleOf(guess);
     if (guessed && ruleOf(certain)) found.delete(guessed);
   }

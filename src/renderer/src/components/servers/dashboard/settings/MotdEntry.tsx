@@ -4,7 +4,6 @@ import { useTranslation } from '../../../../locales/useTranslation';
 import { FieldContext, useValueField } from '../../../ui/field-context';
 import { TEXT_CONTROL } from '../../../ui/text-control';
 import { MotdEditorModal } from '../../edit/MotdEditorModal';
-import { normalizeMotdFromProperties } from '../../edit/motd-text';
 import { useProperty, useServerSettings } from './settings-context';
 
 /** The server's message of the day, with a button that opens its editor. */
@@ -23,9 +22,7 @@ export function MotdEntry({ property }: { readonly property: string }) {
         onClick={() => setIsOpen(true)}
         className={`${TEXT_CONTROL} flex h-8 items-center gap-2 pr-1.5 pl-2.5 text-left`}
       >
-        <span className="min-w-0 flex-1 truncate font-mono text-xs">
-          {normalizeMotdFromProperties(motd) || t('gameplay.defaultMotd')}
-        </span>
+        <span className="min-w-0 flex-1 truncate font-mono text-xs">{motd || t('gameplay.defaultMotd')}</span>
         <span className="flex h-5 shrink-0 items-center gap-1.5 rounded-md bg-raised px-2 text-xs text-muted">
           <Pencil aria-hidden className="size-3" />
           {t('gameplay.editMotd')}

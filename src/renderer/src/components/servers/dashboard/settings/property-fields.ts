@@ -110,6 +110,15 @@ export const PROPERTY_FIELDS: readonly PropertyField[] = [
     control: FROM_2_TO_16,
     usual: '10',
     group: 'performance',
+    edition: 'java',
+  },
+  {
+    key: 'view-distance',
+    label: 'property.viewDistance',
+    control: { type: 'number', min: 5, max: 16 },
+    usual: '10',
+    group: 'performance',
+    edition: 'bedrock',
   },
   {
     key: 'simulation-distance',

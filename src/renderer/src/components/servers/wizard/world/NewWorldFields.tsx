@@ -1,4 +1,11 @@
-import { type WorldType, worldTypeOf, worldTypesFor } from '#shared/rules/game-settings';
+import {
+  type GameMode,
+  gameModeOf,
+  gameModesFor,
+  type WorldType,
+  worldTypeOf,
+  worldTypesFor,
+} from '#shared/rules/game-settings';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { Field } from '../../../ui/Field';
@@ -13,12 +20,12 @@ const WORLD_TYPE_NAMES = {
   legacy: 'setup.world.worldTypeLegacy',
 } as const satisfies Readonly<Record<WorldType, unknown>>;
 
-const GAME_MODES = [
-  { value: 'survival', label: 'setup.world.gameModeSurvival' },
-  { value: 'creative', label: 'setup.world.gameModeCreative' },
-  { value: 'adventure', label: 'setup.world.gameModeAdventure' },
-  { value: 'spectator', label: 'setup.world.gameModeSpectator' },
-] as const;
+const GAME_MODE_NAMES = {
+  survival: 'setup.world.gameModeSurvival',
+  creative: 'setup.world.gameModeCreative',
+  adventure: 'setup.world.gameModeAdventure',
+  spectator: 'setup.world.gameModeSpectator',
+} as const satisfies Readonly<Record<GameMode, unknown>>;
 
 /** The settings of a new world. All have good defaults. */
 export function NewWorldFields() {
@@ -46,8 +53,11 @@ export function NewWorldFields() {
         </Field>
         <Field label={t('setup.world.gameMode')}>
           <Select
-            options={GAME_MODES.map(({ value, label }) => ({ value, label: t(label) }))}
-            value={config.gamemode ?? 'survival'}
+            options={gameModesFor(config.serverType).map((value) => ({
+              value,
+              label: t(GAME_MODE_NAMES[value]),
+            }))}
+            value={gameModeOf(config)}
             onValueChange={(gamemode) => updateConfig({ gamemode })}
           />
         </Field>
