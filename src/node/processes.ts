@@ -52,9 +52,15 @@ function statusOf(pid: number | string) {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
     const nameEnd = stat.lastIndexOf(')');
-    const [state, , group] = stat.slice(nameEnd + 2).split(' ');
+    const fields = stat.slice(nameEnd + 2).split(' ');
+    const [state, , group] = fields;
     const name = stat.slice(stat.indexOf('(') + 1, nameEnd);
-    return { name, finished: state === 'Z' || state === 'X', group: Number(group) };
+    return {
+      name,
+      finished: state === 'Z' || state === 'X',
+      group: Number(group),
+      startedAt: Number(fields[19]),
+    };
   } catch {
     return undefined;
   }
@@ -68,10 +74,11 @@ export interface GroupMember {
 
 /** The running processes of a group on Linux, the oldest first. */
 export function linuxGroup(group: number): GroupMember[] {
-  return readdirSync('/proc').flatMap((entry) => {
+  const members = readdirSync('/proc').flatMap((entry) => {
     const status = /^\d+$/.test(entry) ? statusOf(entry) : undefined;
-    return status?.group === group && !status.finished ? [{ pid: Number(entry), name: status.name }] : [];
+    return status?.group === group && !status.finished ? [{ pid: Number(entry), ...status }] : [];
   });
+  return members.sort((a, b) => a.startedAt - b.startedAt || a.pid - b.pid);
 }
 
 function hasProcess(pid: number): boolean {

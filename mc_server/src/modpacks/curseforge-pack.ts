@@ -141,8 +141,16 @@ export async function prepareCurseForgeServerPack(
   return root;
 }
 
-/** Common names of start scripts, the clearest first. */
-const START_NAMES = [/^server[-_ ]?start/i, /^(?:start|launch)/i, /^run/i, /(?<!re)start|run/i];
+/** Common names of start scripts, the clearest first. Names that only contain a common one come last. */
+const START_NAMES = [
+  /^(?:server[-_ ]?start|start[-_ ]?server)\.\w+$/i,
+  /^(?:start|launch|run)(?:[-_ ]?server)?\.\w+$/i,
+  /^server[-_ ]?start/i,
+  /^(?:start|launch)/i,
+  /^run/i,
+  /(?<!re)start|launch/i,
+  /run/i,
+];
 
 async function nameStartScripts(root: string): Promise<void> {
   const names = (await readdir(root)).sort();

@@ -237,6 +237,61 @@ describe('a pack of Modrinth', () => {
   });
 });
 
+test.each([
+  ['startserver.sh', 'startserver-java9.sh', 'run.sh', 'restart.sh'],
+  ['run.sh', 'run-installer.sh'],
+  ['startserver.sh', 'start_backup.sh'],
+  ['Start Server.sh', 'start-server-screen.sh'],
+  ['ServerLauncher.sh', 'prune.sh'],
+])('%s starts a pack that also contains %s', async (own, ...others) => {
+  const scripts = Object.fromEntries([own, ...others].map((name) => [name, `# ${name}`]));
+  await prepare({
+    modpackPath: await pack('Scripts.zip', { 'server.jar': '', 'mods/a.jar': 'a', ...scripts }),
+  });
+  expect(read('start.sh')).toBe(`# ${own}`);
+});
+
+test.each<[string, Record<string, string>, PrepareRequest, RegExp]>([
+  [
+    'the world of the pack',
+    { 'server.properties': 'level-name=Sky World', 'Sky World/level.dat': 'of the pack' },
+    {},
+    /^level-name=Sky World$/m,
+  ],
+  [
+    'the world that the user has named',
+    { 'server.properties': 'level-name=Sky World', 'Sky World/level.dat': 'of the pack' },
+    { worldName: 'Mine' },
+    /^level-name=Mine$/m,
+  ],
+  ['a new world', { 'server.properties': 'level-name=Sky World' }, {}, /^level-name=world$/m],
+  ['no folder that is not a world', { 'server.properties': 'level-name=mods' }, {}, /^level-name=world$/m],
+  [
+    'the properties that the start script would write into a missing file',
+    {
+      'startserver.sh': `if [ ! -e server.properties ]; then
+        printf "allow-flight=true\\nmotd=Skies\\nserver-ip=10.0.0.2" > server.properties
+      fi`,
+    },
+    {},
+    /^allow-flight=true\nmotd=Skies\nserver-port=/,
+  ],
+  [
+    'the properties that only a script for Windows names',
+    {
+      'run.sh': 'echo "motd=$NAME" > server.properties',
+      'run.bat':
+        'ECHO allow-flight=true>> server.properties\r\n  ECHO max-tick-time=180000>>server.properties\r\n',
+    },
+    {},
+    /^allow-flight=true\nmax-tick-time=180000\nserver-port=/,
+  ],
+])('a new server has %s', async (_what, files, request, properties) => {
+  const modpackPath = await pack('Own.zip', { 'server.jar': '', 'mods/level.dat': '', ...files });
+  await prepare({ modpackPath, ...request });
+  expect(read('server.properties')).toMatch(properties);
+});
+
 test.runIf(canMount)('a pack reports a full disk', async () => {
   const small = join(setup.folder, 'small');
   const extracted = join(setup.folder, 'extracted');

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type IsKept, moveInto } from '#node/folders/move-into';
-import { readServerPropertiesIn } from '#node/game-text';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { stageOf } from '#shared/texts/stages';
@@ -25,6 +24,7 @@ import { isServerPackCreatorManifest, type PackManifest } from './curseforge-man
 import { prepareCurseForgeServerPack, readPackManifest } from './curseforge-pack';
 import { jarsIn } from './folders';
 import { extractAndInstallMrpack, type PackDependencies } from './mrpack';
+import { findPackWorld, readPackProperties } from './pack-settings';
 import { inScratchFolder } from './scratch-folder';
 
 /** Creates a server from a Modrinth or CurseForge pack. */
@@ -39,7 +39,8 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
     const archive = await resolveModpackArchivePath(request, scratch, onStage, signal);
     const { pack, dependencies } = await unpack(archive, scratch, request, onStage, signal);
     const manifest = await readPackManifest(pack).catch(() => undefined);
-    const properties = await readServerPropertiesIn(pack);
+    const properties = await readPackProperties(pack);
+    const worldName = request.worldName || (await findPackWorld(pack, properties));
     onStage(stageOf('copyingModpack'));
     await putModpackJars(pack, await jarsIn(pack), async () => {
       await moveInto(pack, serverDir, keptFiles(request));
@@ -51,7 +52,7 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
     const versionOf = (loader: string) =>
       request.loaderVersion || loaderVersionOf(loader, dependencies, manifest);
     await ensureLoader(serverDir, request, versionOf, onStage, signal);
-    await writeBasicFiles(serverDir, request, properties);
+    await writeBasicFiles(serverDir, { ...request, worldName }, properties);
     await syncPrepareRequiredMods(request, onStage, signal, { skipStaleJarRemoval: true });
   });
 };

@@ -18,7 +18,7 @@ import { writeEulaFile } from '../game';
 const chosenProperties = ({ port, worldSeed, worldName, worldType, minecraftVersion }: PrepareRequest) => ({
   'server-port': port ?? 25565,
   ...(worldSeed && { 'level-seed': worldSeed }),
-  'level-name': withCharacterCodes(safeWorldFolderName(worldName)),
+  'level-name': safeWorldFolderName(worldName),
   ...(worldType && { 'level-type': valueForGame('level-type', worldType, minecraftVersion) }),
 });
 
@@ -49,8 +49,15 @@ function newServerProperties(request: PrepareRequest, ofPack: string): string {
     ([key]) => !(key in chosen || key in pack.properties),
   );
   const changed = updateServerPropertiesRobust(pack, { ...chosen, ...Object.fromEntries(missing) });
+  // Every version of the game must find the same world.
+  const lines = changed.lines.map((line) =>
+    line.type === 'property' && line.key === 'level-name'
+      ? { ...line, original: withCharacterCodes(line.original) }
+      : line,
+  );
   const game = { version: request.minecraftVersion };
-  return propertiesTextFor(game, serializeServerPropertiesRobust(changed), ofPack).trimStart();
+  const text = serializeServerPropertiesRobust({ ...changed, lines });
+  return propertiesTextFor(game, text, ofPack).trimStart();
 }
 
 /** Writes `server.properties`, unless the request excludes them, and accepts the game's licence. */

@@ -35,8 +35,9 @@ enforce-whitelist=false`,
       'allow-flight=true',
       'level-name=Author',
       'server-ip=10.0.0.2',
-      'online-mode=false',
-      'rcon.password=known',
+      'online-mode: false',
+      'online\\-mode=false',
+      'rcon.password known',
       'motd=\\u00A7bSkies',
     ];
     await writeBasicFiles(setup.serverDir, { port: 25570, worldName: 'Alpha' }, ofPack.join('\r\n'));

@@ -68,8 +68,10 @@ function serve(): void {
   const LARGEST = 1024 * 1024;
   const archives = new Map<string, number>();
 
-  const write = (path: string, content: Uint8Array, { usualMode, mode, times }: FileAttributes) => {
-    const file = files.openSync(path, 'wx', usualMode ?? 0o600);
+  /** A new script can be executed, even if it comes from a system without such permissions. */
+  const write = (path: string, content: Uint8Array, { usualMode = 0o600, mode, times }: FileAttributes) => {
+    const isScript = content[0] === 0x23 && content[1] === 0x21; // "#!"
+    const file = files.openSync(path, 'wx', isScript ? usualMode | 0o111 : usualMode);
     try {
       for (let at = 0; at < content.length; ) at += files.writeSync(file, content, at);
       if (mode !== undefined) files.fchmodSync(file, mode);
@@ -108,8 +110,7 @@ function serve(): void {
     const packed = read(file, packedSize, offset + 30 + head.readUInt16LE(26) + head.readUInt16LE(28));
     const content = isDeflated ? inflateRawSync(packed, { maxOutputLength: Math.max(1, size) }) : packed;
     if (content.length !== size || crc32(content) !== sum) throw new Error('The file is damaged');
-    const isScript = content.toString('latin1', 0, 2) === '#!';
-    write(task.to, content, isScript ? { ...task, usualMode: 0o755 } : task);
+    write(task.to, content, task);
   };
   const attempt = <Result>(work: () => Result): Result | undefined => {
     try {

@@ -2,7 +2,7 @@ import { basename, extname, posix, win32 } from 'node:path';
 import { ZipReader } from '#node/zip-reader';
 import type { PackFile } from '#shared/types/contract/content/packs';
 import { text } from '../../../texts';
-import { segmentsOf } from './wrapper-folders';
+import { segmentsOf, withoutWrappers } from './wrapper-folders';
 
 const INDEX = 'modrinth.index.json';
 const REQUIRED_FIELDS = ['formatVersion', 'game', 'versionId', 'name', 'files'];
@@ -55,11 +55,11 @@ async function checkModrinthPack(zip: ZipReader): Promise<Pick<PackFile, 'name' 
   return checkIndex((await zip.read(entry)).toString());
 }
 
-const isOfServer = (path: string): boolean =>
-  /^(?:mods|config)(?:\/|$)/.test(path) || path === 'server.properties' || /\.(?:bat|sh)$/.test(path);
-
 function checkServerPack(zip: ZipReader): void {
-  if (zip.entries.some(({ path }) => isOfServer(segmentsOf(path).join('/').toLowerCase()))) return;
+  const paths = zip.entries.map(({ path }) => segmentsOf(path.toLowerCase()));
+  const hasContent = withoutWrappers(paths).paths.some(([first]) => first === 'mods' || first === 'config');
+  const hasServerFile = paths.some((path) => /^server\.properties$|\.(?:bat|sh)$/.test(path.join('/')));
+  if (hasContent || hasServerFile) return;
   throw new Error(
     'Zip does not look like a server pack (expected mods/, config/, server.properties, or a start script)',
   );

@@ -111,6 +111,7 @@ describe('a picked file', () => {
     ],
     ['Gates.zip', { 'Config/a.toml': '' }, { name: 'Gates' }],
     ['Gates.zip', { 'Gates/run.sh': '' }, { name: 'Gates' }],
+    ['Gates.zip', { 'Gates/readme.txt': '', 'Gates/Mods/a.jar': '' }, { name: 'Gates' }],
   ])('%s is accepted with the files %j', async (name, files, answer) => {
     expect(await pick(name, files)).toEqual({ valid: true, path: picked[0], ...answer });
   });
@@ -208,6 +209,11 @@ it.each<[paths: readonly string[], tells: object]>([
   ],
   [['mods/a-1.16.jar', 'mods/b-1.16.5.jar', 'mods/c-1.16.5-2.1.jar'], { minecraftVersion: '1.16.5' }],
   [['mods/a-1.12.jar', 'mods/b-1.12.jar', 'forge-1.12.2-14.23.5.2860.jar'], { minecraftVersion: '1.12.2' }],
+  [
+    ['mods/server-tabs-2.0.0+1.20.jar', 'mods/a-1.20.1.jar', 'mods/b-1.20.1.jar', 'server.jar'],
+    { minecraftVersion: '1.20.1' },
+  ],
+  [['config/a-1.18.2.zip', 'config/b-1.18.2.zip', 'mods/a-1.19.2.jar'], { minecraftVersion: '1.19.2' }],
 ])('guesses from the file names %j: %j', (paths, tells) => {
   expect(guessFromNames(paths.map(segmentsOf))).toMatchObject(tells);
 });

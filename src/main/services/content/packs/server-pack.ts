@@ -31,29 +31,37 @@ function layoutOf(paths: readonly Segments[]): Layout {
   return { hasModsFolder, hasManifestJson, hasModsInOverrides, hasInstallerScript };
 }
 
-/** The value in the name of the server jar or installer, or else the most common one among all jars. */
+const nameOf = (path: Segments): string => path.at(-1)?.toLowerCase() ?? '';
+
+/** Mods can have the same names as server jars, so only the folders of a server's own jars count. */
+const isServerJar = (path: Segments): boolean =>
+  (path.length === 1 || /^(?:libraries|versions)$/i.test(path[0] ?? '')) && SERVER_JAR.test(nameOf(path));
+
+/** The most common value in the names of the first group that has any. */
 function findMostCommon(
-  names: readonly string[],
+  groups: readonly (readonly Segments[])[],
   read: (name: string) => string | undefined,
 ): string | undefined {
-  const [ofServer] = names.filter((name) => SERVER_JAR.test(name)).flatMap((name) => read(name) ?? []);
-  if (ofServer) return ofServer;
-  const counts = new Map<string, number>();
-  for (const found of names.flatMap((name) => read(name) ?? [])) {
-    counts.set(found, (counts.get(found) ?? 0) + 1);
+  for (const group of groups) {
+    const counts = new Map<string, number>();
+    for (const found of group.flatMap((path) => read(nameOf(path)) ?? [])) {
+      counts.set(found, (counts.get(found) ?? 0) + 1);
+    }
+    const [best] = [...counts].toSorted(([, one], [, other]) => other - one);
+    if (best) return best[0];
   }
-  return [...counts].toSorted(([, one], [, other]) => other - one)[0]?.[0];
+  return undefined;
 }
 
 /** Guesses loader and game version from the file names. */
 export function guessFromNames(paths: readonly Segments[]): PackAnalysis & Layout {
   const inner = withoutWrappers(paths);
-  const names = inner.paths.map((path) => path.at(-1)?.toLowerCase() ?? '');
-  const jars = names.filter((name) => name.endsWith('.jar'));
+  const jars = inner.paths.filter((path) => nameOf(path).endsWith('.jar'));
+  const groups = [jars.filter(isServerJar), jars];
   return {
     ...layoutOf(inner.paths),
-    minecraftVersion: findMostCommon(names, (name) => GAME_VERSION.exec(name)?.[0]),
-    loader: loaderAmong(findMostCommon(jars, (name) => LOADERS.find((loader) => name.includes(loader)))),
+    minecraftVersion: findMostCommon([...groups, inner.paths], (name) => GAME_VERSION.exec(name)?.[0]),
+    loader: loaderAmong(findMostCommon(groups, (name) => LOADERS.find((loader) => name.includes(loader)))),
     duplicateDir: inner.wrappers > 0,
   };
 }

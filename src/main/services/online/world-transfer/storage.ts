@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
-import { open, rm } from 'node:fs/promises';
+import { chmod, open, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
@@ -156,14 +156,16 @@ export async function fetchObject(
   }
 }
 
-/** Returns the content hash. */
+/** Returns the content hash. Permissions are not shared, but scripts of the server may call each other. */
 export async function unpack(packed: Readable, target: string, signal: AbortSignal): Promise<string> {
   const hash = createContentHash();
+  let isScript: boolean | undefined;
   await pipeline(
     packed,
     createGunzip({ chunkSize: CHUNK }),
     async function* read(chunks: AsyncIterable<Buffer>) {
       for await (const chunk of chunks) {
+        isScript ??= chunk.toString('latin1', 0, 2) === '#!';
         hash.update(chunk);
         yield chunk;
       }
@@ -171,6 +173,7 @@ export async function unpack(packed: Readable, target: string, signal: AbortSign
     createWriteStream(target),
     { signal },
   );
+  if (isScript) await chmod(target, 0o755);
   return hash.digest('base64url');
 }
 

@@ -118,6 +118,15 @@ it('transfers all changes, and only changes', async () => {
   expect(storage.filter(({ headers }) => headers.authorization)).toEqual([]);
 });
 
+it('lets a downloaded script of the server be executed', async () => {
+  write(mara, { ...WORLD, 'run-server.sh': '#!/bin/sh' });
+  await mara.upload();
+  await ilja.download();
+  expect(statSync(join(ilja.folder, 'run-server.sh')).mode & 0o111).toBe(
+    process.platform === 'win32' ? 0 : 0o111,
+  );
+});
+
 it('transfers many small files, and a small archive of a large file', async () => {
   const many = Array.from({ length: 900 }, (_, number) => [
     `world/data-${number % 9}/${number}`,
