@@ -6,6 +6,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createLimiter } from '#node/limiter';
+import { startStandIns } from '../sandbox/services-file';
 import { StandIn } from '../sandbox/stand-in';
 import { zipOf } from '../sandbox/zip';
 import { type Figure, median } from './figure';
@@ -79,10 +80,14 @@ async function startService(folder: string) {
 export async function benchPacks(): Promise<readonly Figure[]> {
   const home = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
   const mods = await makeMods();
-  const catalogue = new StandIn('files of a pack', {
-    'GET /mod-:number.jar': (_request, { number }) => ({ body: mods[Number(number)] ?? Buffer.alloc(0) }),
-  });
-  await catalogue.start();
+  const catalogue = new StandIn(
+    'files of a pack',
+    {
+      'GET /mod-:number.jar': (_request, { number }) => ({ body: mods[Number(number)] ?? Buffer.alloc(0) }),
+    },
+    (url) => ({ modrinth: url }),
+  );
+  const leave = await startStandIns(catalogue);
   catalogue.behave({ delayMs: ANSWER_MS });
   try {
     const files = mods.map((mod, number) => ({
@@ -115,7 +120,7 @@ export async function benchPacks(): Promise<readonly Figure[]> {
       },
     ];
   } finally {
-    await catalogue.stop();
+    await leave();
     await rm(home, { recursive: true, force: true });
   }
 }

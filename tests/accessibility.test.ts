@@ -52,6 +52,7 @@ it('no screen has accessibility problems in any theme', async () => {
   await button('Awesome, Got it!').waitFor();
   await look("what's new");
   await button('Awesome, Got it!').click();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toMatch(/H1|H2|BUTTON/);
   await page.getByText('A fair on Friday').waitFor();
   await page.getByText('Friends appear offline').waitFor();
   await look('empty home');

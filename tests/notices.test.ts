@@ -44,8 +44,10 @@ it('places toasts beside the buttons of a dialog, and closes them under a restin
 
   const notice = page.locator('[data-sonner-toast]', { hasText: 'Deep Caves added' });
   await notice.waitFor();
-  await page.waitForTimeout(300);
-  expect(await coveredButtons(notice)).toEqual([]);
+  await expect.poll(() => coveredButtons(notice)).toEqual([]);
+  // The list has loaded again, because the added mod limits the game version.
+  const added = page.getByRole('button', { name: 'Deep Caves', exact: true, description: 'Added' });
+  await expect.poll(() => added.evaluate((card) => card === document.activeElement)).toBe(true);
   await notice.hover();
   await notice.waitFor({ state: 'detached', timeout: 8000 });
 
@@ -61,8 +63,7 @@ it('places toasts beside the buttons of a dialog, and closes them under a restin
       [1280, 800],
     ] as const) {
       await page.setViewportSize({ width, height });
-      await page.waitForTimeout(300);
-      expect(await coveredButtons(lasting), `at ${width}×${height}`).toEqual([]);
+      await expect.poll(() => coveredButtons(lasting), { message: `at ${width}×${height}` }).toEqual([]);
     }
   };
   await expectNothingCovered();

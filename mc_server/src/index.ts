@@ -1,3 +1,4 @@
+import { killIfExitHangs } from '#node/exit';
 import { reserveFolders } from '#node/paths';
 import { startIdleWatchdog } from './activity';
 import { buildApp } from './app';
@@ -23,14 +24,18 @@ async function shutdownService(reason: string): Promise<void> {
   isShuttingDown = true;
   console.log(`[mc_server] Received ${reason}, shutting down`);
   await endAllWork();
+  const exit = (code: number) => {
+    killIfExitHangs();
+    process.exit(code);
+  };
   // Open connections that do not respond must not delay the end.
-  setTimeout(() => process.exit(0), 2000);
+  setTimeout(() => exit(0), 2000);
   try {
     await app.close();
-    process.exit(0);
+    exit(0);
   } catch (error) {
     console.error('[mc_server] The shutdown failed:', error);
-    process.exit(1);
+    exit(1);
   }
 }
 

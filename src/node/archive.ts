@@ -145,6 +145,15 @@ export function entryPath(name: string, platform: NodeJS.Platform = process.plat
   return parts.filter((part) => part !== '' && part !== '.').join('/');
 }
 
+/** Whether a stored path is a clean relative one, which cannot lead out of its folder. */
+export function isInnerPath(path: unknown): path is string {
+  try {
+    return typeof path === 'string' && path !== '' && entryPath(path) === path;
+  } catch {
+    return false;
+  }
+}
+
 /** Writes entries into a folder and never follows links. */
 class Extraction {
   /** Folders that are known not to be links. */

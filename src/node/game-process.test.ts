@@ -17,8 +17,8 @@ test('parses the members of a process group on macOS', () => {
   const listing =
     '  500   500 /bin/bash\n  501   500 /Library/Java/My VMs/jdk-21/bin/java\n  502  5001 java\n';
   expect(parseGroup(listing, 500)).toEqual([
-    { pid: 500, name: '/bin/bash' },
-    { pid: 501, name: '/Library/Java/My VMs/jdk-21/bin/java' },
+    { pid: 500, group: 500, name: '/bin/bash' },
+    { pid: 501, group: 500, name: '/Library/Java/My VMs/jdk-21/bin/java' },
   ]);
 });
 

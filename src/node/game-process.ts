@@ -7,7 +7,7 @@ import { withFolderTimeout } from './folders/folder-timeout';
 import { askKeeper, findAbandonedScript, keeperPipe } from './game-keeper';
 import { unicodeEnvironment } from './locale';
 import { canonicalPath, isWithin } from './paths';
-import { type EndOptions, endGroup, type GroupMember, linuxGroup, runProgram, runPs } from './processes';
+import { type EndOptions, endGroup, linuxProcesses, runProgram, runPs } from './processes';
 import { findGameOnWindows, listProcesses } from './windows-processes';
 
 /*
@@ -129,26 +129,48 @@ export async function endGameGroup(program: number | ChildProcess, options: EndO
       // The shell has ended in the meantime.
     }
   }
-  await endGroup(program, options);
+  const others = new Set(members.map(({ group }) => group).filter((group) => group !== pid));
+  await Promise.all([program, ...others].map((group) => endGroup(group, options)));
+}
+
+interface GroupMember {
+  readonly pid: number;
+  readonly group: number;
+  /** The program's name, on some systems with its path. */
+  readonly name: string;
 }
 
 /** Parses the output of `ps` on macOS: process id, group and name. */
 export function parseGroup(listing: string, group: number): GroupMember[] {
   return listing.split('\n').flatMap((line) => {
     const [, pid, of, name = ''] = /^\s*(\d+)\s+(\d+)\s+(.*\S)/.exec(line) ?? [];
-    return Number(of) === group ? [{ pid: Number(pid), name }] : [];
+    return Number(of) === group ? [{ pid: Number(pid), group, name }] : [];
   });
 }
 
-async function membersOf(group: number): Promise<readonly GroupMember[]> {
-  if (process.platform === 'linux') return linuxGroup(group);
-  return parseGroup(await runPs('-A', '-o', 'pid=,pgid=,comm='), group);
+/** The program of a process on Linux, which lists a script under the script's own name. */
+const programOf = async (pid: number, name: string) =>
+  (await readlink(`/proc/${pid}/exe`).catch(() => name)).replace(/ \(deleted\)$/, '');
+
+/** On Linux with the other groups of the session: a script with job control starts its game in one. */
+async function membersOf(leader: number): Promise<readonly GroupMember[]> {
+  if (process.platform === 'linux') {
+    const members = linuxProcesses().filter(({ group, session }) => group === leader || session === leader);
+    return Promise.all(
+      members.map(async ({ pid, group, name }) => ({ pid, group, name: await programOf(pid, name) })),
+    );
+  }
+  return parseGroup(await runPs('-A', '-o', 'pid=,pgid=,comm='), leader);
 }
+
+/** Programs that only pass on text, such as the one that writes a script's own log. */
+const FILTER = /(?:^|\/)(?:tee|cat|tail|sed|grep|[gm]?awk)$/;
 
 interface ScriptProcesses {
   /** The Java processes, the newest last. */
   readonly javas: readonly number[];
-  readonly shells: number;
+  /** The number of shells and filters, which do nothing by themselves. */
+  readonly idle: number;
   readonly others: number;
 }
 
@@ -156,12 +178,12 @@ interface ScriptProcesses {
 export async function findScriptProcesses(script: number): Promise<ScriptProcesses> {
   if (onWindows) {
     const game = await findGameOnWindows(script);
-    return { javas: game ? [game] : [], shells: 0, others: 0 };
+    return { javas: game ? [game] : [], idle: 0, others: 0 };
   }
   const members = await membersOf(script);
   const javas = members.filter(({ name }) => /(?:^|\/)java$/.test(name)).map(({ pid }) => pid);
-  const shells = members.filter(({ name }) => SHELL.test(name)).length;
-  return { javas, shells, others: members.length - javas.length - shells };
+  const idle = members.filter(({ name }) => SHELL.test(name) || FILTER.test(name)).length;
+  return { javas, idle, others: members.length - javas.length - idle };
 }
 
 /** The last Java process that `pid`, which may be a shell, or one of its child processes has started. */

@@ -191,3 +191,13 @@ test('finds the ids of mods in the jars inside a jar, within limits', async () =
     libraries: ['inner-v0', 'alias', 'deep', 'huge', 'caves', 'caves_extra'],
   });
 });
+
+test.each<[string, Record<string, string>, object]>([
+  ['a long name inside it', { [`${'-1'.repeat(3000)}/lamp-1.2.jar`]: 'no jar' }, { libraries: ['lamp'] }],
+  ['a thousand levels', { 'plugin.yml': '['.repeat(1000) }, { libraries: [] }],
+  ['100,000 quotes', { 'plugin.yml': '"'.repeat(100_000) }, { libraries: [] }],
+])('a jar with %s does not hold its reader up', { timeout: 4000 }, async (_what, files, identity) => {
+  const jar = join(folder, 'hostile.jar');
+  writeFileSync(jar, await zipOf(files));
+  expect(await readJarIdentity(jar, 'mod')).toMatchObject(identity);
+});

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
 import { parse as parseToml } from 'smol-toml';
 import { FailureError } from './failure';
-import { ZipReader } from './zip-reader';
+import { LONGEST_DESCRIPTION, ZipReader } from './zip-reader';
 
 /** A mod's or plugin's own metadata. */
 export interface JarIdentity {
@@ -177,22 +177,37 @@ const OF_OTHER_MODS: readonly Description[] = [
 ];
 const MANIFEST: Description = ['META-INF/MANIFEST.MF', readManifest];
 
-const LONGEST_DESCRIPTION = 4 * 1024 * 1024;
+/** Quilt also supports Fabric's metadata, but Fabric not Quilt's. */
+const OF_MODS: readonly Description[] = [OF_FABRIC, OF_QUILT, ...OF_OTHER_MODS];
+const DESCRIPTIONS = {
+  mod: [...OF_MODS, ...OF_PLUGINS, MANIFEST],
+  plugin: [...OF_PLUGINS, OF_QUILT, OF_FABRIC, ...OF_OTHER_MODS, MANIFEST],
+  library: OF_MODS,
+} as const;
 
-async function readDescriptions(zip: ZipReader, kind: 'mod' | 'plugin'): Promise<JarIdentity> {
-  const descriptions =
-    kind === 'mod'
-      ? // Quilt also supports Fabric's metadata, but Fabric not Quilt's
-        [OF_FABRIC, OF_QUILT, ...OF_OTHER_MODS, ...OF_PLUGINS]
-      : [...OF_PLUGINS, OF_QUILT, OF_FABRIC, ...OF_OTHER_MODS];
+/** How much may still be read of a jar and the jars inside it: a crafted one could contain further ones without end. */
+interface Remaining {
+  jars: number;
+  bytes: number;
+  /** The length of the descriptions, which take longer to parse than to unpack. */
+  text: number;
+}
+
+const MOST_READ: Readonly<Remaining> = { jars: 500, bytes: 128 * 1024 * 1024, text: LONGEST_DESCRIPTION };
+const LARGEST_LIBRARY = 64 * 1024 * 1024;
+
+async function readDescriptions(
+  zip: ZipReader,
+  kind: keyof typeof DESCRIPTIONS,
+  remaining: Remaining,
+): Promise<JarIdentity> {
   const found: JarIdentity[] = [];
-  for (const [path, read] of [...descriptions, MANIFEST]) {
+  for (const [path, read] of DESCRIPTIONS[kind]) {
     const entry = zip.entries.find((candidate) => candidate.path.replace(/^\.\//, '') === path);
-    if (!entry) continue;
+    if (!entry || entry.size > remaining.text) continue;
+    remaining.text -= entry.size;
     try {
-      found.push(
-        await read((await zip.read(entry, LONGEST_DESCRIPTION)).toString('utf8').replace(/^\uFEFF/, '')),
-      );
+      found.push(await read((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
     } catch {} // another description may be valid
     if (found.some(({ name }) => name) && found.some(({ version }) => version)) break;
   }
@@ -201,27 +216,19 @@ async function readDescriptions(zip: ZipReader, kind: 'mod' | 'plugin'): Promise
 }
 
 /** The file name of a jar inside a jar, without loader and version. */
-const LIBRARY = /([^/]+?)(?:-(?:common|fabric|forge|neoforge|quilt))?(?:-(?:mc)?\d[^/]*)?\.jar$/;
-
-/** How much may still be read of the jars inside a jar: a crafted one could contain further ones without end. */
-interface Remaining {
-  jars: number;
-  bytes: number;
-}
-
-const MOST_READ: Readonly<Remaining> = { jars: 500, bytes: 128 * 1024 * 1024 };
+const LIBRARY = /^(.+?)(?:-(?:common|fabric|forge|neoforge|quilt))?(?:-(?:mc)?\d.*)?\.jar$/s;
 
 async function readLibraries(zip: ZipReader, remaining: Remaining): Promise<readonly string[]> {
   const ids: string[] = [];
   for (const entry of zip.entries) {
-    const fileName = entry.path.endsWith('.jar') ? LIBRARY.exec(entry.path)?.[1] : undefined;
+    const fileName = entry.path.endsWith('.jar') ? LIBRARY.exec(basename(entry.path))?.[1] : undefined;
     if (fileName === undefined) continue;
     let found: readonly string[] = [];
     if (remaining.jars > 0 && entry.size <= remaining.bytes) {
       remaining.jars -= 1;
       remaining.bytes -= entry.size;
       found = await zip
-        .read(entry)
+        .read(entry, LARGEST_LIBRARY)
         .then((jar) => readLibrary(jar, remaining))
         .catch(() => []);
     }
@@ -232,7 +239,7 @@ async function readLibraries(zip: ZipReader, remaining: Remaining): Promise<read
 
 async function readLibrary(jar: Buffer, remaining: Remaining): Promise<readonly string[]> {
   const zip = await ZipReader.of(jar, { skipsUnsafeNames: true });
-  const { name, provides = [] } = await readDescriptions(zip, 'mod');
+  const { name, provides = [] } = await readDescriptions(zip, 'library', remaining);
   return [...(name === undefined ? [] : [name, ...provides]), ...(await readLibraries(zip, remaining))];
 }
 
@@ -244,9 +251,10 @@ export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plu
   const zip = await ZipReader.open(jar, { skipsUnsafeNames: true }).catch(() => undefined);
   if (!zip) return {};
   try {
-    const identity = await readDescriptions(zip, kind);
+    const remaining = { ...MOST_READ };
+    const identity = await readDescriptions(zip, kind, remaining);
     if (kind === 'plugin') return identity;
-    return { ...identity, libraries: await readLibraries(zip, { ...MOST_READ }) };
+    return { ...identity, libraries: await readLibraries(zip, remaining) };
   } finally {
     await zip.close();
   }

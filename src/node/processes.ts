@@ -53,12 +53,12 @@ function statusOf(pid: number | string) {
     const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
     const nameEnd = stat.lastIndexOf(')');
     const fields = stat.slice(nameEnd + 2).split(' ');
-    const [state, , group] = fields;
-    const name = stat.slice(stat.indexOf('(') + 1, nameEnd);
+    const [state, , group, session] = fields;
     return {
-      name,
+      name: stat.slice(stat.indexOf('(') + 1, nameEnd),
       finished: state === 'Z' || state === 'X',
       group: Number(group),
+      session: Number(session),
       startedAt: Number(fields[19]),
     };
   } catch {
@@ -66,19 +66,13 @@ function statusOf(pid: number | string) {
   }
 }
 
-export interface GroupMember {
-  readonly pid: number;
-  /** The program's name, on some systems with its path. */
-  readonly name: string;
-}
-
-/** The running processes of a group on Linux, the oldest first. */
-export function linuxGroup(group: number): GroupMember[] {
-  const members = readdirSync('/proc').flatMap((entry) => {
+/** All running processes on Linux, the oldest first. */
+export function linuxProcesses() {
+  const running = readdirSync('/proc').flatMap((entry) => {
     const status = /^\d+$/.test(entry) ? statusOf(entry) : undefined;
-    return status?.group === group && !status.finished ? [{ pid: Number(entry), ...status }] : [];
+    return status && !status.finished ? [{ pid: Number(entry), ...status }] : [];
   });
-  return members.sort((a, b) => a.startedAt - b.startedAt || a.pid - b.pid);
+  return running.sort((a, b) => a.startedAt - b.startedAt || a.pid - b.pid);
 }
 
 function hasProcess(pid: number): boolean {
@@ -100,7 +94,7 @@ export function isAlive(pid: number): boolean {
 function isGroupAlive(pid: number): boolean {
   if (isAlive(pid)) return true;
   if (onWindows || !hasProcess(-pid)) return false;
-  return process.platform !== 'linux' || linuxGroup(pid).length > 0;
+  return process.platform !== 'linux' || linuxProcesses().some(({ group }) => group === pid);
 }
 
 async function goneWithin(pid: number, ms: number): Promise<boolean> {

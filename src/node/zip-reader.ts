@@ -78,6 +78,9 @@ async function findArchive(
   return { start: 0, end: size };
 }
 
+/** Parsing a larger text would block the reader for seconds. */
+export const LONGEST_DESCRIPTION = 4 * 1024 * 1024;
+
 interface OpenOptions {
   /** Skips entries whose names lead out of a folder. Without it, an archive with such names is refused. */
   readonly skipsUnsafeNames?: boolean;
@@ -183,8 +186,8 @@ export class ZipReader {
     }
   }
 
-  /** The whole content of a small entry. */
-  async read(entry: ZipEntry, maxBytes = 64 * 1024 * 1024): Promise<Buffer> {
+  /** The whole content of a small entry, such as the description of a pack. */
+  async read(entry: ZipEntry, maxBytes = LONGEST_DESCRIPTION): Promise<Buffer> {
     if (entry.size > maxBytes) throw new Error(`${entry.path} is larger than ${maxBytes} bytes`);
     const chunks: Buffer[] = [];
     for await (const chunk of this.content(entry)) chunks.push(chunk);

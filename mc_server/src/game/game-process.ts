@@ -5,10 +5,10 @@ import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
 import { keeperPipe, startKeeper } from '#node/game-keeper';
-import { endAbandonedGame, endGameGroup } from '#node/game-process';
+import { endAbandonedGame, endGameGroup, hasFileAs } from '#node/game-process';
 import { javaProgram } from '#node/java-program';
 import { unicodeEnvironment } from '#node/locale';
-import { type EndOptions, endGroup, startProgram } from '#node/processes';
+import { type EndOptions, startProgram } from '#node/processes';
 import { addLine, attachPromptAutoAnswer, readLines } from '../console';
 import { logError } from '../log';
 import type { LaunchPlan } from './launch';
@@ -87,10 +87,10 @@ export class GameProcess {
     private readonly folder: string,
     hasScript: boolean,
   ) {
-    if (hasScript) this.#script = new ScriptWatch();
+    if (hasScript) this.#script = new ScriptWatch(folder);
     const closed = new Promise<number | null>((resolve) => this.child.once('close', resolve));
     this.closed = this.#script ? this.#endWithGame(this.#script, closed) : closed;
-    this.gone = this.closed.then(() => this.#endAll(endGroup)).catch(() => {});
+    this.gone = this.closed.then(() => this.#endAll()).catch(() => {});
     // `launch` and `closed` report the error.
     this.child.on('error', () => {});
     this.child.stdin.on('error', () => {});
@@ -109,7 +109,7 @@ export class GameProcess {
     this.child.stdin.write('\n');
   }
 
-  /** Ends a script together with its game, even if the script would continue. */
+  /** Ends a script together with its game, even if the script would continue or has left the game behind. */
   async #endWithGame(script: ScriptWatch, closed: Promise<number | null>): Promise<number | null> {
     let hasClosed = false;
     let wasEnded = false;
@@ -121,32 +121,41 @@ export class GameProcess {
         hasEnded: () => hasClosed,
         silence: () => performance.now() - this.#lastOutputAt,
         pressKey: () => this.write(''),
+        onLogLine: (line) => {
+          this.#lastOutputAt = performance.now();
+          this.#addLine(line, 'stdout');
+        },
       });
       if (hasClosed) return;
       wasEnded = true;
       // Windows can only end what remains of a script by force.
-      await this.#endAll(endGameGroup, { graceMs: onWindows ? 0 : LIMITS.graceMs });
+      await this.#endAll({ graceMs: onWindows ? 0 : LIMITS.graceMs });
     };
-    follow().catch((error) => logError('[mc_server] The start script cannot be monitored:', error));
+    const followed = follow().catch((error) =>
+      logError('[mc_server] The start script cannot be monitored:', error),
+    );
     const code = await closed;
     hasClosed = true;
+    if (!onWindows) await followed; // the game may run on in the background
     return this.#wasCutOff ? null : script.exitCodeOf(code, wasEnded);
   }
 
   /** Ends all processes that the program started, also when its keeper was killed. */
-  async #endAll(end: typeof endGameGroup, options: EndOptions = {}): Promise<void> {
-    await end(this.child, options);
+  async #endAll(options: EndOptions = {}): Promise<void> {
+    await endGameGroup(this.child, options);
     if (onWindows && this.#script) await endAbandonedGame(this.folder, options.graceMs);
   }
 
   #readLines(stream: 'stdout' | 'stderr'): void {
-    readLines(this.child[stream], (line) => {
-      this.#script?.readLine(line);
-      addLine(line.trimEnd(), stream);
-    });
+    readLines(this.child[stream], (line) => this.#addLine(line, stream));
     this.child[stream].on('data', () => {
       this.#lastOutputAt = performance.now();
     });
+  }
+
+  #addLine(line: string, stream: 'stdout' | 'stderr'): void {
+    this.#script?.readLine(line);
+    addLine(line.trimEnd(), stream);
   }
 
   /** True as soon as the game is killed; its processes may take a moment to end. */
@@ -171,22 +180,33 @@ export class GameProcess {
    * has closed.
    */
   async stop({ quietMs, longestMs, graceMs }: StopLimits = LIMITS): Promise<void> {
-    const { pid } = this.child;
-    if (this.#script && pid) {
-      const runsJava = await this.#script.findJava(pid).catch(() => true); // the system may refuse to list processes
-      // A script that has not started its game yet has nothing to save.
-      if (!runsJava && !this.#script.hasGameOutput) return this.#force(0);
-    }
-    const isHeard = this.write('stop');
     const askedAt = performance.now();
-    while (isHeard) {
+    const { pid } = this.child;
+    // The system may refuse to list processes.
+    const state = pid ? await this.#script?.look(pid).catch(() => undefined) : undefined;
+    const java = state?.javas.at(-1);
+    // A script that has not started its game yet has nothing to save.
+    if (state && !state.hasGame && !java) return this.#force(0);
+    const mayBeGame = onWindows || state?.hasGame !== false;
+    const isAsked = mayBeGame && (await this.#askToSave(java));
+    while (isAsked) {
       const until = Math.min(askedAt + longestMs, Math.max(askedAt, this.#lastOutputAt) + quietMs);
       const left = until - performance.now();
       if (left <= 0) break;
       if (await this.#closesWithin(left)) return;
     }
-    // A game that a script starts in the background does not read the console, and may begin to save only now.
     await this.#force(graceMs, askedAt + longestMs);
+  }
+
+  /** Returns false when the game no longer reads its console. */
+  async #askToSave(java: number | undefined): Promise<boolean> {
+    try {
+      // A game in the background does not read the console.
+      if (java && (await hasFileAs(0, java))) return process.kill(java, 'SIGTERM');
+    } catch {
+      // The game has just ended.
+    }
+    return this.write('stop');
   }
 
   async #force(graceMs: number, latest = 0): Promise<void> {
@@ -197,7 +217,7 @@ export class GameProcess {
       this.#wasCutOff = now - this.#lastOutputAt > graceMs || now > latest;
       return !this.#wasCutOff;
     };
-    await this.#endAll(endGameGroup, { graceMs, wasRequested: onWindows, needsMoreTime });
+    await this.#endAll({ graceMs, wasRequested: onWindows, needsMoreTime });
     if (await this.#closesWithin(1000)) return;
     // A process that has left the group still holds the outputs open.
     for (const output of [this.child.stdout, this.child.stderr]) output.destroy();

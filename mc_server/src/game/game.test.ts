@@ -144,10 +144,20 @@ onUnix.concurrent(
 
 /** The first two Java processes are not the game. */
 const SLOW_SCRIPT = `java -version; echo "[$(date +%H:%M:%S)] Starting"; java -jar missing.jar; sleep 2; RUN`;
+/** Runs a shell as a program with the name of Java, such as an updater or a starter of a pack. */
+const asJava = (commands: string) => `cp "$(command -v bash)" java; ./java -c '${commands}; exit'`;
+const LOG_LINE = 'echo "[12:00:00] [main/INFO]: Checking mods"; sleep 1';
+const UPDATER = `${asJava(`${LOG_LINE}; ${LOG_LINE}; ${LOG_LINE}`)}; sleep 1; RUN`;
+const STARTER = asJava(`${LOG_LINE}; ${LOG_LINE}; while true; do RUN; ${LOG_LINE}; sleep 5; done`);
 const ENDLESS = 'while true; do RUN; echo "Restarting in 10 seconds"; sleep 10; done';
 
 onUnix.concurrent.for([
   ['stops during a download', 'sleep 60; RUN', 'stopping'],
+  [
+    'asks a question',
+    '[ "$1" ] || { chmod +x start.sh; exec ./start.sh again; }; { read -r yes; [ "$yes" ] && RUN; } | tee own.log',
+    'online',
+  ],
   ['starts a Java that fails, again and again', 'while true; do java @missing.txt; sleep 1; done', 'online'],
 ])('a script that %s ends without a game', async ([, script, last], context) => {
   const { folder, startService } = await setup(context);
@@ -162,6 +172,18 @@ onUnix.concurrent.for([
 
 onUnix.concurrent.for([
   ['does other things first', SLOW_SCRIPT, 'stop', 0],
+  ['runs an updater with a log first', UPDATER, 'stop', 0],
+  ['runs a starter in Java that starts the game again', STARTER, 'stop', 0],
+  ['runs a starter in Java that starts the game again', STARTER, 'exit 7', 1],
+  ['leaves the game in the background', 'nohup RUN > console.log 2>&1 &', 'stop', 0],
+  ['waits for a game in the background', 'RUN & wait $!', 'stop', 0],
+  [
+    'shows the log of a game in the background',
+    'RUN > /dev/null & sleep 1; tail -f logs/latest.log',
+    'stop',
+    0,
+  ],
+  ['gives the game a group of its own', 'set -m; RUN; sleep 30', 'stop', 0],
   ['waits for a key', 'RUN\nread -r key\n', 'stop', 0],
   ['starts the game again', ENDLESS, 'stop', 0],
   ['starts the game again', ENDLESS, 'exit 7', 1],
@@ -177,32 +199,40 @@ onUnix.concurrent.for([
 ] as const)(
   'a game ends with its script, which %s, %j, after "%s"',
   async ([, script, end, exitCode], context) => {
-    const { folder, startService } = await setup(context);
+    const { folder, startService, read } = await setup(context);
     // Longer than a Java that only prints its version.
     await installGame(folder, { start: 'start.sh', script, startMs: 2500 });
     const service = await startService();
     const watch = await service.watch();
     await service.post('/start', { allowUnprotectedJava: true });
     await watch.until(/Done \(/);
+    const endedAt = performance.now();
     if (end === 'stop') await service.post('/stop');
     else await service.post('/command', { command: end });
     expect(await watch.until('offline')).toMatchObject({ exitCode });
+    expect(performance.now() - endedAt).toBeLessThan(20_000);
+    if (end === 'stop') expect(await read('logs/latest.log')).toContain('All dimensions are saved');
     expect(watch.lines.filter((line) => line.includes('Done ('))).toHaveLength(1);
     expect(await gameRunningIn(folder)).toBeUndefined();
   },
 );
 
-onUnix.concurrent("a script of the pack's own gets the chosen Java and its memory", async (context) => {
+onUnix.concurrent("a script of the pack's own gets the chosen Java with its options", async (context) => {
   const { folder, startService } = await setup(context);
   const chosen = join(dirname(folder), 'chosen java', 'bin', 'java');
   await mkdir(dirname(chosen), { recursive: true });
   await writeFile(chosen, '#!/bin/sh\necho "The chosen one: $_JAVA_OPTIONS"\n', { mode: 0o755 });
-  await installGame(folder, { start: 'start.sh', script: 'java -Xmx1G -jar libraries/game.jar' });
+  const script = '"$JAVA_HOME/bin/java" -version\njava -Xmx1G -jar libraries/game.jar';
+  await installGame(folder, { start: 'start.sh', script });
   const service = await startService();
   const watch = await service.watch();
-  await service.post('/start', { javaPath: chosen, ramMB: 2048, allowUnprotectedJava: true });
+  const extraJvmArgs = ['-server', '-Dlog4j.configurationFile=my log4j.xml'];
+  await service.post('/start', { javaPath: chosen, ramMB: 2048, extraJvmArgs, allowUnprotectedJava: true });
   await watch.until('offline');
-  expect(watch.lines).toContain('The chosen one: -Xms2048M -Xmx2048M');
+  expect(watch.lines.filter((line) => line.startsWith('The chosen one:'))).toEqual([
+    'The chosen one:', // no notice above the version
+    'The chosen one: -Xms2048M -Xmx2048M "-Dlog4j.configurationFile=my log4j.xml"',
+  ]);
 });
 
 onUnix.concurrent.for([

@@ -25,7 +25,7 @@ async function plan(files: readonly string[], options = {}) {
     await mkdir(dirname(join(folder, name)), { recursive: true });
     await writeFile(join(folder, name), name.endsWith('.sh') ? 'java -jar x.jar\n' : '');
   }
-  return planLaunch({ ...LAUNCH, serverDir: folder, javaPath: java, ...options });
+  return planLaunch({ ...LAUNCH, serverDir: folder, dataDir: dirname(folder), javaPath: java, ...options });
 }
 
 const OPTIONS = [
@@ -85,6 +85,27 @@ test.runIf(canMount)('accepts the licence later if the drive is full', async () 
   expect(await accepted()).toContain('eula=true');
 });
 
+test.skipIf(process.platform === 'win32')('converts the line ends of scripts for the shell', async () => {
+  const archive = '#!/bin/sh\nexit\n\x00\r\n\xff';
+  const files = {
+    'run.sh': [
+      '#!/bin/sh\r\nif true; then\r\n  java -jar \xfc.jar\r\nfi\r\n',
+      '#!/bin/sh\nif true; then\n  java -jar \xfc.jar\nfi\n',
+    ],
+    'variables.txt': ['JAVA=java\r\n', 'JAVA=java\n'],
+    'install.sh': [archive, archive],
+    'notes.txt': ['a\r\n', 'a\r\n'],
+  };
+  for (const [name, [text = '']] of Object.entries(files))
+    await writeFile(join(folder, name), text, 'latin1');
+  await chmod(join(folder, 'run.sh'), 0o755);
+  await plan([]);
+  for (const [name, [, converted]] of Object.entries(files)) {
+    expect(await readFile(join(folder, name), 'latin1')).toBe(converted);
+  }
+  expect((await stat(join(folder, 'run.sh'))).mode & 0o777).toBe(0o755);
+});
+
 test("an unverified start needs the user's agreement", async () => {
   const strict = { allowUnprotectedJava: false };
   await expect(plan([], strict)).rejects.toThrow(`No valid startup method found in ${folder}`);
@@ -93,7 +114,12 @@ test("an unverified start needs the user's agreement", async () => {
 
   const mark = '# VezorIvarive managed startup script\n';
   await writeFile(join(folder, 'run.sh'), `${mark}java -jar x.jar\n`);
-  const managed = await planLaunch({ ...LAUNCH, serverDir: folder, javaPath: java });
+  const managed = await planLaunch({
+    ...LAUNCH,
+    serverDir: folder,
+    dataDir: dirname(folder),
+    javaPath: java,
+  });
   expect([managed.command, managed.args.slice(-3)]).toEqual([java, ['-jar', 'x.jar', 'nogui']]);
 
   await writeFile(join(folder, 'run.sh'), `${mark}echo\necho\n`);

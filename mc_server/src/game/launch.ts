@@ -1,16 +1,18 @@
 import { existsSync } from 'node:fs';
-import { chmod, readdir, readFile, stat } from 'node:fs/promises';
-import { delimiter, dirname, isAbsolute, join } from 'node:path';
-import { javaProgram } from '#node/java-program';
+import { chmod, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
 import type { JavaSecurityStatus } from '#shared/types/control/game';
 import { writeEulaFile } from './eula';
 import { buildJvmArgs, type JvmArgOptions, writeManagedJvmArgsBlock } from './jvm-options';
 import { checkJavaIntrinsicProtection, JavaSecurityAdvisoryError } from './protection';
+import { convertLineEnds, scriptEnvironment } from './script-environment';
 import { ARGS_FILE, rewriteManagedStartScript } from './start-script';
 
 interface GameLaunchOptions {
   readonly serverDir: string;
+  /** The service's own data folder. */
+  readonly dataDir: string;
   readonly javaPath: string;
   readonly ramMB: number;
   readonly extraJvmArgs: readonly string[];
@@ -144,35 +146,10 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
   } else {
     javaSecurityStatus = requireAgreement(options, 'custom-script');
   }
+  if (process.platform !== 'win32') await convertLineEnds(serverDir);
   const scriptPlan = { javaSecurityStatus, script: { env: await scriptEnvironment(options) } };
   // Started by its bare name, because a shell would interpret special characters in the folder's path.
   return script.endsWith('.bat')
     ? { command: 'cmd', args: ['/c', script], ...scriptPlan }
     : { command: 'bash', args: [script], ...scriptPlan };
-}
-
-/** Scripts that check the Java version read the first line, but with `_JAVA_OPTIONS` Java prints a notice there. */
-const ASKS_FOR_VERSION = /-(?:full|show)?version\b/;
-
-/** Makes a script of the pack or of the user use the chosen Java and memory. */
-async function scriptEnvironment({
-  serverDir,
-  javaPath,
-  ramMB,
-}: GameLaunchOptions): Promise<NodeJS.ProcessEnv> {
-  const env: NodeJS.ProcessEnv = {};
-  if (isAbsolute(javaPath)) {
-    const folder = dirname(javaProgram(javaPath));
-    const path = Object.keys(process.env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
-    env[path] = [folder, process.env[path]].filter(Boolean).join(delimiter);
-    env.JAVA_HOME = dirname(folder);
-  }
-  // A start script may call others.
-  const scripts = (await readdir(serverDir)).filter((name) => /\.(?:sh|bat|cmd|ps1)$/i.test(name));
-  const texts = await Promise.all(
-    scripts.map((name) => readFile(join(serverDir, name), 'utf8').catch(() => '')),
-  );
-  if (!texts.some((text) => ASKS_FOR_VERSION.test(text)))
-    env._JAVA_OPTIONS = buildJvmArgs({ ramMB }).join(' ');
-  return env;
 }

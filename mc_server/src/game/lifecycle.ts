@@ -71,6 +71,7 @@ export async function startGameServer(body: StartServerBody): Promise<StartedSer
 
 const launchOptions = (body: StartServerBody, javaPath: string) => ({
   serverDir: config().serverDir,
+  dataDir: config().dataDir,
   javaPath,
   ramMB: body.ramMB ?? 4096,
   extraJvmArgs: Array.isArray(body.extraJvmArgs) ? body.extraJvmArgs : [],

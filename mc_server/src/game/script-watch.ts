@@ -1,25 +1,30 @@
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
-import { findJavaProcess } from '#node/game-process';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { findScriptProcesses, hasFileAs } from '#node/game-process';
 import { isAlive } from '#node/processes';
+import { readGameVersion } from '#shared/rules/startup-line';
+import { logError } from '../log';
+import { followLog } from './follow-log';
 
 const onWindows = process.platform === 'win32';
-/** The pause between looks for a Java process. Windows and macOS have to start a program for each look. */
+/** The pause between looks for the game. Windows and macOS have to start a program for each look. */
 const LOOK_MS = { linux: 250, win32: 3000 }[process.platform as string] ?? 1000;
 /** The pause between looks whether a known process still runs, which is quick everywhere. */
 const WATCH_MS = 50;
-/** A Java process that ends sooner may only have printed its version. */
-const SHORTEST_GAME_MS = 1000;
 /** The time for a script's remaining output after its game has ended. */
 const REMAINING_OUTPUT_MS = 1000;
+/** A new game that prints nothing for this long writes its output elsewhere. */
+const FIRST_OUTPUT_MS = 3000;
 /**
- * After a failure, a script without output and without Java for this long probably waits for a key; its question is
- * visible only in a terminal.
+ * A script that does nothing for this long waits for an answer. Its question may be visible only in a terminal, and
+ * while a server is created, the user cannot answer.
  */
-const SILENCE_MS = 10_000;
+const IDLE_MS = 15_000;
+/** Some scripts ask until they get the right answer. */
+const MAX_ANSWERS = 3;
 
-/** Games and loaders print the time first; installers and scripts seldom do. */
-const MIN_GAME_LINES = 2;
-const GAME_LINE = /^\[[^\]]*\d\d:\d\d:\d\d|^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d \[/;
 /** Java itself reports these, before or instead of the game. */
 const JAVA_FAILED = /^Error: |^Exception in thread "main"/;
 /** One failure may print several such lines. */
@@ -33,37 +38,43 @@ const CRASHES = /This crash report has been saved to|Encountered an unexpected e
 /** The process of a start script as `ScriptWatch` needs it. */
 interface WatchedScript {
   readonly pid: number;
+  /** Whether the script has ended. Its game may run on in the background. */
   readonly hasEnded: () => boolean;
   /** Milliseconds since the last console output. */
   readonly silence: () => number;
   readonly pressKey: () => void;
-}
-
-interface FoundJava {
-  readonly pid: number;
-  readonly foundAt: number;
-  /** The number of the game's lines before the process was found. */
-  readonly linesBefore: number;
+  /** Receives the lines of a game that does not write to the console. */
+  readonly onLogLine: (line: string) => void;
 }
 
 /**
- * Detects the end of a game that a start script has started: many scripts continue, to wait for a key or to start the
- * game again.
+ * Finds the game below a start script, and detects its end. Scripts may run other Java programs first, leave the game
+ * in the background, and continue after its end, to wait for a key or to start the game again.
+ *
+ * Every game writes to its log as soon as it starts, and other programs do not. The newest Java process at that moment
+ * is the game.
  */
 export class ScriptWatch {
-  #gameLines = 0;
+  readonly #log: string;
+  readonly #oldLog: Promise<string | undefined>;
+  #hasGame = false;
+  #game: number | undefined;
   /** How often Java failed to launch. Some scripts install the server after the first failure. */
   #failedLaunches = 0;
   #lastFailureAt = Number.NEGATIVE_INFINITY;
-  #java: FoundJava | undefined;
   #isStopping = false;
   #hasCrashed = false;
   #hasEnded = false;
 
+  constructor(private readonly folder: string) {
+    this.#log = join(folder, 'logs', 'latest.log');
+    this.#oldLog = this.#readLogState();
+  }
+
   readLine(written: string): void {
     if (this.#hasEnded) return; // later output does not belong to this game
     const line = written.replace(CONTROL_SEQUENCES, '');
-    this.#gameLines += Number(GAME_LINE.test(line));
+    this.#hasGame ||= readGameVersion(line) !== undefined; // the oldest versions have another log
     if (JAVA_FAILED.test(line)) {
       const now = performance.now();
       this.#failedLaunches += Number(now - this.#lastFailureAt > SAME_FAILURE_MS);
@@ -73,58 +84,97 @@ export class ScriptWatch {
     this.#hasCrashed ||= CRASHES.test(line);
   }
 
-  /** Also true for a game that `findJavaProcess` misses, because the script has started it in another session. */
-  get hasGameOutput(): boolean {
-    return this.#gameLines > 0;
-  }
-
   /** A script's exit code is that of its last command, which is seldom the game. */
   exitCodeOf(script: number | null, wasEnded: boolean): number | null {
-    if (this.#gameLines + this.#failedLaunches === 0) return script;
+    if (!this.#hasGame && this.#failedLaunches === 0) return script;
     if (this.#isStopping && !this.#hasCrashed) return 0;
     return script === 0 || wasEnded ? 1 : script;
   }
 
-  /** Whether the script runs Java. */
-  async findJava(script: number): Promise<boolean> {
-    if (this.#java && isAlive(this.#java.pid)) return true;
-    const pid = await findJavaProcess(script);
-    const linesBefore = this.#gameLines;
-    this.#java = pid === undefined ? undefined : { pid, foundAt: performance.now(), linesBefore };
-    return pid !== undefined;
+  /** Undefined when the log is missing or empty. */
+  async #readLogState(): Promise<string | undefined> {
+    const state = await withFolderTimeout(this.folder, () => stat(this.#log)).catch(() => undefined);
+    return state?.size ? `${state.size} ${state.mtimeMs}` : undefined;
   }
 
-  /** Whether a Java process that has ended was the game. */
-  #wasGame({ foundAt, linesBefore }: FoundJava): boolean {
-    const lines = this.#gameLines - linesBefore;
-    return this.#isStopping || (lines >= MIN_GAME_LINES && performance.now() - foundAt > SHORTEST_GAME_MS);
+  async #hasStarted(): Promise<boolean> {
+    if (!this.#hasGame) {
+      const log = await this.#readLogState();
+      this.#hasGame ||= log !== undefined && log !== (await this.#oldLog);
+    }
+    return this.#hasGame;
+  }
+
+  /** Whether the game has started, and what runs for the script. */
+  async look(script: number) {
+    if (this.#game && isAlive(this.#game)) return { hasGame: true, javas: [this.#game], idle: 0, others: 0 };
+    const hasGame = await this.#hasStarted(); // asked first, so that the game is among the processes
+    return { hasGame, ...(await findScriptProcesses(script)) };
   }
 
   /** Resolves when the game has ended, and the script has ended too, had a moment to do so, or starts another game. */
-  async gameEnd({ pid, hasEnded, silence, pressKey }: WatchedScript): Promise<void> {
-    let nextLook = performance.now() + LOOK_MS;
-    let hasPressed = false;
-    let otherJavas = 0;
-    while (!hasEnded()) {
-      await abortableSleep(WATCH_MS);
-      const java = this.#java;
-      if (java ? isAlive(java.pid) : performance.now() < nextLook) continue;
-      if ((java && this.#wasGame(java)) || this.#failedLaunches > 1 || otherJavas > MAX_OTHER_JAVAS) break;
-      otherJavas += Number(java !== undefined);
-      if (await this.findJava(pid)) continue;
-      nextLook = performance.now() + LOOK_MS;
-      if (silence() < SILENCE_MS) {
-        hasPressed = false;
-      } else if (!hasPressed && this.#failedLaunches + this.#gameLines > 0) {
-        pressKey();
-        hasPressed = true;
-      }
-    }
+  async gameEnd(script: WatchedScript): Promise<void> {
+    const { pid, hasEnded } = script;
+    const known = await this.#endOfGame(script);
     // On Windows, a look takes so long that a script could start the game again after the user has stopped it.
     const lastWordsEnd = performance.now() + (onWindows && this.#isStopping ? 0 : REMAINING_OUTPUT_MS);
-    while (!hasEnded() && performance.now() < lastWordsEnd && !(await findJavaProcess(pid))) {
+    while (!hasEnded() && performance.now() < lastWordsEnd) {
+      const { javas } = await findScriptProcesses(pid);
+      if (javas.some((java) => !known.has(java))) break;
       await abortableSleep(WATCH_MS);
     }
     this.#hasEnded = true;
+  }
+
+  /** Returns the ids of all Java processes until then. */
+  async #endOfGame(script: WatchedScript): Promise<ReadonlySet<number>> {
+    const { pid, hasEnded, silence, pressKey } = script;
+    const known = new Set<number>();
+    let answers = 0;
+    let idleSince = performance.now();
+    while (!(onWindows && hasEnded())) {
+      const isOver = hasEnded();
+      const { hasGame, javas, idle, others } = await this.look(pid);
+      for (const found of javas) known.add(found);
+      const java = javas.at(-1);
+      if (java && hasGame) {
+        await this.#follow(java, script);
+        break;
+      }
+      if (java) {
+        while (isAlive(java) && !(await this.#hasStarted())) await abortableSleep(WATCH_MS);
+        idleSince = performance.now();
+      }
+      if (!this.#hasGame && (this.#failedLaunches > 1 || known.size > MAX_OTHER_JAVAS)) break;
+      if (java) continue;
+      if ((hasGame && known.size > 0) || (isOver && idle + others === 0)) break;
+      // On Windows, other programs of the script are not found.
+      const mayWork = onWindows ? !hasGame && this.#failedLaunches === 0 : others > 0 && !isOver;
+      if (mayWork) idleSince = performance.now();
+      if (Math.min(silence(), performance.now() - idleSince) > IDLE_MS) {
+        if (answers < MAX_ANSWERS) pressKey();
+        else if (!hasGame || isOver) break;
+        answers++;
+        idleSince = performance.now();
+      }
+      const nextLook = performance.now() + LOOK_MS;
+      while (hasEnded() === isOver && performance.now() < nextLook) await abortableSleep(WATCH_MS);
+    }
+    return known;
+  }
+
+  /** Resolves at the end of the game. */
+  async #follow(game: number, { silence, onLogLine }: WatchedScript): Promise<void> {
+    this.#game = game;
+    const foundAt = performance.now();
+    const runs = () => isAlive(game);
+    while (runs() && performance.now() - foundAt < FIRST_OUTPUT_MS) await abortableSleep(WATCH_MS);
+    const isSilent = silence() > performance.now() - foundAt;
+    try {
+      if (isSilent && (await hasFileAs(1, game))) await followLog(this.#log, runs, onLogLine);
+    } catch (error) {
+      logError('[mc_server] The log of the game cannot be read:', error);
+    }
+    while (runs()) await abortableSleep(WATCH_MS);
   }
 }

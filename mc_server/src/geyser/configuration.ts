@@ -16,9 +16,8 @@ import { moddedGeyserConfig, paperGeyserConfig, productMotd } from './templates'
 import { isTunnelOfOurs, recordTunnel } from './tunnel-note';
 import type { Setting } from './yaml';
 
-/** The messages of the YAML library quote the file, which may contain the key to a tunnel. */
 export async function parseConfig(text: string, relPath: string): Promise<Document> {
-  const document = (await import('./yaml')).parseDocument(text, { prettyErrors: false });
+  const document = (await import('./yaml')).parseDocument(text);
   const [error] = document.errors;
   if (!error) return document;
   const line = text.slice(0, error.pos[0]).split('\n').length;

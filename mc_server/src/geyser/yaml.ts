@@ -1,14 +1,6 @@
 // Loaded on demand, to save memory in idle services.
-import {
-  type Document,
-  isCollection,
-  isMap,
-  isPair,
-  isScalar,
-  parseDocument,
-  stringify,
-  type YAMLMap,
-} from 'yaml';
+import { type Document, isCollection, isMap, isPair, isScalar, stringify, type YAMLMap } from 'yaml';
+import { parseDocument } from '#node/yaml';
 
 export { parseDocument };
 

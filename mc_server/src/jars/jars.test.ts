@@ -12,11 +12,12 @@ import {
   downloadServerJar,
   downloadToFolder,
   downloadWithProgress,
+  readInstalledJars,
   resolvePaperBuild,
   resolveVanillaServerUrl,
   updateServerJar,
 } from '.';
-import { setUpJars } from './testing/setup';
+import { put, setUpJars } from './testing/setup';
 
 const setup = setUpJars();
 beforeEach(() => {
@@ -25,6 +26,19 @@ beforeEach(() => {
 
 const inFolder = () => readdirSync(setup.serverDir).sort();
 const jarInPlace = () => readFileSync(join(setup.serverDir, 'server.jar'));
+
+test('a record from another computer cannot name files outside the server folder', async () => {
+  const sha512 = createHash('sha512').update('public').digest('hex');
+  const [jar, outside] = ['server.jar', '../Cove/server.jar'].map((path) => ({ path, sha512 }));
+  const record = { jars: [jar, outside], changing: [{ path: 'server.jar', jar, leaving: [outside] }] };
+  put(setup.folder, {
+    'Cove/server.jar': 'public',
+    'My server/server.jar': 'public',
+    'My server/.vezorivarive/installed-content.json': JSON.stringify(record),
+  });
+  expect(await readInstalledJars()).toEqual([jar]);
+  expect(readFileSync(join(setup.folder, 'Cove/server.jar'), 'utf8')).toBe('public');
+});
 
 describe('a vanilla version', () => {
   test('has a jar and a digest, and "latest" is the newest release', async () => {

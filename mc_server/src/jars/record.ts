@@ -1,5 +1,6 @@
 import { unlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isInnerPath } from '#node/archive';
 import { digestOf } from '#node/download';
 import { readModIds } from '#node/jar-identity';
 import { JsonFile } from '#node/json-file';
@@ -17,15 +18,16 @@ import { logWarn } from '../log';
 
 const NAME = join('.vezorivarive', 'installed-content.json');
 
+/** The folder may come from another person, whose record must not name files of other servers. */
 const isInstalledJar = (value: unknown): value is InstalledJar => {
   const { path, sha512 } = (value ?? {}) as Partial<InstalledJar>;
-  return typeof path === 'string' && typeof sha512 === 'string';
+  return isInnerPath(path) && typeof sha512 === 'string';
 };
 
 const isChange = (value: unknown): value is JarChange => {
   const { path, jar, leaving = [] } = (value ?? {}) as Partial<JarChange>;
   const isRight = jar === undefined || isInstalledJar(jar);
-  return typeof path === 'string' && isRight && Array.isArray(leaving) && leaving.every(isInstalledJar);
+  return isInnerPath(path) && isRight && Array.isArray(leaving) && leaving.every(isInstalledJar);
 };
 
 function parse(read: unknown): ContentRecord | undefined {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { entryPath } from '#node/archive';
 import { moveInto } from '#node/folders/move-into';
@@ -20,6 +20,7 @@ import {
   type PackManifest,
 } from './curseforge-manifest';
 import { findSingleFolderRoot } from './folders';
+import { readPackDescription } from './pack-description';
 import { runPackInstallers } from './pack-installer';
 
 interface UnpackedPack {
@@ -43,8 +44,7 @@ export async function unpackPack(
 
 /** Throws when the folder has no manifest or a broken one. */
 export async function readPackManifest(root: string): Promise<PackManifest> {
-  const text = await readFile(join(root, 'manifest.json'), 'utf8');
-  return (JSON.parse(text.replace(/^\uFEFF/, '')) ?? {}) as PackManifest;
+  return readPackDescription(root, 'manifest.json');
 }
 
 /** The pack's folder of overrides, if it exists. Its name is external input. */

@@ -14,7 +14,7 @@ import {
   readPackManifest,
   unpackPack,
 } from './curseforge-pack';
-import { jarsIn } from './folders';
+import { jarsIn, removeRefusedFiles } from './folders';
 import { installMrpack } from './mrpack';
 import { inScratchFolder } from './scratch-folder';
 
@@ -28,6 +28,7 @@ async function findUserFiles(serverDir: string): Promise<IsKept> {
 }
 
 async function putInto(serverDir: string, pack: string): Promise<void> {
+  await removeRefusedFiles(pack);
   const isKept = await findUserFiles(serverDir);
   const put = () => moveInto(pack, serverDir, isKept);
   const isWholeServer = resolve(serverDir) === resolve(config().serverDir);

@@ -1,5 +1,8 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { removeTree } from '#node/folders/remove';
+import { walkTree } from '#node/folders/tree';
+import { isRefusedFromPacks } from '#shared/rules/kept-from-packs';
 
 /** Packs are often nested in folders of the archive, but never deeper. */
 const MAX_DEPTH = 6;
@@ -23,6 +26,13 @@ export async function findSingleFolderRoot(folder: string): Promise<string> {
     root = join(root, name);
   }
   return root;
+}
+
+/** Deletes what an unpacked pack must not bring to a server. */
+export async function removeRefusedFiles(root: string): Promise<void> {
+  const refused: string[] = [];
+  for await (const { name, isChosen } of walkTree(root, isRefusedFromPacks)) if (isChosen) refused.push(name);
+  for (const name of refused) await removeTree(join(root, name));
 }
 
 /** The relative paths of all mods and plugins in an unpacked pack. */

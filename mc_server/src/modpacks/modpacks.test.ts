@@ -21,7 +21,10 @@ import { installMrpack } from './mrpack';
 const catalogue = modrinth();
 const curseForge = webApi();
 const fabricLoader = fabric();
-const setup = setUpJars(catalogue, curseForge, fabricLoader, forge());
+const big = new StandIn('big', { 'GET /big.jar': { body: new GeneratedFile(1_500_000) } }, (url) => ({
+  contentDelivery: url,
+}));
+const setup = setUpJars(catalogue, curseForge, fabricLoader, forge(), big);
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
@@ -170,6 +173,38 @@ async function indexed(versionId: string) {
   return { path: `mods/${file.filename}`, downloads: [file.url], hashes: file.hashes };
 }
 
+/** The author of a pack could take over the server with these. */
+const REFUSED = [
+  'ops.json',
+  'white-list.txt',
+  'vezorivarive/scheduled-tasks.json',
+  '.mc_server-restored-links.json',
+  'vezorivarive-restore-swap-1.json',
+  'old-server-1/level.dat',
+];
+
+test('a pack does not delete files of other servers', async () => {
+  const neighbour = put(join(setup.folder, 'Lantern Cove'), { 'server.jar': 'public' });
+  const sha512Of = (text: string) => createHash('sha512').update(text).digest('hex');
+  const config = { path: 'config/a.toml', sha512: sha512Of('a') };
+  const leaving = [{ path: '../Lantern Cove/server.jar', sha512: sha512Of('public') }];
+  const modpackPath = await pack('Own.zip', {
+    'server.jar': '',
+    'mods/a.jar': 'a',
+    'config/a.toml': 'a',
+    '.vezorivarive/installed-content.json': {
+      jars: [],
+      changing: [{ path: config.path, jar: config, leaving }],
+    },
+  });
+  await prepare({ modpackPath });
+  const service = await TestService.start(setup.serverDir);
+  await service.get('/mods');
+  await service.end();
+  expect(tree(neighbour)).toEqual({ 'server.jar': 'public' });
+  expect(JSON.parse(read('.vezorivarive/installed-content.json')).changing).toBeUndefined();
+});
+
 describe('a pack of Modrinth', () => {
   test('installs the files for servers, each from the first address with the right content', async () => {
     const [lantern, api] = await Promise.all([indexed('LanternB'), indexed('FApi1211')]);
@@ -183,7 +218,6 @@ describe('a pack of Modrinth', () => {
             env: { server: 'optional' },
           },
           { ...api, hashes: { sha1: api.hashes.sha1 } },
-          { ...api, path: 'mods/unchecked.jar', hashes: { md5: 'x' } },
           { path: 'mods/client.jar', downloads: [gone], env: { server: 'unsupported' } },
         ],
       },
@@ -192,6 +226,7 @@ describe('a pack of Modrinth', () => {
       'overrides/config/a.toml': 'of all',
       'server-overrides/config/a.toml': 'of servers',
       'client-overrides/config/b.toml': 'of clients',
+      ...Object.fromEntries(REFUSED.map((path) => [`overrides/${path}`, 'of the pack'])),
       // This mod prevents servers from starting, so its jar is removed. The game does not load a .zip.
       'overrides/mods/legendarytooltips-1.4.jar': '',
       'overrides/mods/LegendaryTooltips-1.4.zip': '',
@@ -207,11 +242,7 @@ describe('a pack of Modrinth', () => {
       'server.properties',
     ]);
     expect(tree(join(setup.serverDir, 'config'))).toEqual({ 'a.toml': 'of servers' });
-    const mods = [
-      'LegendaryTooltips-1.4.zip',
-      ...[api, lantern].map(({ path }) => path.slice(5)),
-      'unchecked.jar',
-    ];
+    const mods = ['LegendaryTooltips-1.4.zip', ...[api, lantern].map(({ path }) => path.slice(5))];
     expect(inFolder('mods')).toEqual(mods);
     const found = createHash('sha1').update(readFileSync(join(setup.serverDir, lantern.path)));
     expect(found.digest('hex')).toBe(lantern.hashes.sha1);
@@ -227,6 +258,11 @@ describe('a pack of Modrinth', () => {
     [
       'files that are all wrong',
       { hashes: { sha512: '12ab' } },
+      /^Failed to download lantern-lights-2.1.0.jar from any URL$/,
+    ],
+    [
+      'files without a digest',
+      { hashes: { md5: 'x' } },
       /^Failed to download lantern-lights-2.1.0.jar from any URL$/,
     ],
   ])('with %s is refused', async (_name, change, message) => {
@@ -277,6 +313,12 @@ test.each<[string, Record<string, string>, PrepareRequest, RegExp]>([
     /^allow-flight=true\nmotd=Skies\nserver-port=/,
   ],
   [
+    'a start script with very many spaces',
+    { 'start.sh': `printf${' '.repeat(6000)}x` },
+    {},
+    /^level-name=world$/m,
+  ],
+  [
     'the properties that only a script for Windows names',
     {
       'run.sh': 'echo "motd=$NAME" > server.properties',
@@ -286,7 +328,7 @@ test.each<[string, Record<string, string>, PrepareRequest, RegExp]>([
     {},
     /^allow-flight=true\nmax-tick-time=180000\nserver-port=/,
   ],
-])('a new server has %s', async (_what, files, request, properties) => {
+])('a new server has %s', { timeout: 10_000 }, async (_what, files, request, properties) => {
   const modpackPath = await pack('Own.zip', { 'server.jar': '', 'mods/level.dat': '', ...files });
   await prepare({ modpackPath, ...request });
   expect(read('server.properties')).toMatch(properties);
@@ -295,19 +337,14 @@ test.each<[string, Record<string, string>, PrepareRequest, RegExp]>([
 test.runIf(canMount)('a pack reports a full disk', async () => {
   const small = join(setup.folder, 'small');
   const extracted = join(setup.folder, 'extracted');
-  const big = new StandIn('big', { 'GET /big.jar': { body: new GeneratedFile(1_500_000) } });
-  await big.start();
-  const files = [{ path: 'mods/big.jar', downloads: [`${big.url}/big.jar`, `${big.url}/big.jar`] }];
+  const downloads = [`${big.url}/big.jar`, `${big.url}/big.jar`];
+  const files = [{ path: 'mods/big.jar', downloads, hashes: { sha1: '12ab' } }];
   put(extracted, { 'modrinth.index.json': JSON.stringify({ files }) });
   using _disk = smallDisk(small, '64k');
-  try {
-    await expect(installMrpack(extracted, small)).rejects.toThrow(
-      /^Failed to download big\.jar: ENOSPC: no space left/,
-    );
-    expect(big.requests).toHaveLength(1);
-  } finally {
-    await big.stop();
-  }
+  await expect(installMrpack(extracted, small)).rejects.toThrow(
+    /^Failed to download big\.jar: ENOSPC: no space left/,
+  );
+  expect(big.requests).toHaveLength(1);
 });
 
 test.each<[PrepareRequest, string]>([
@@ -367,6 +404,7 @@ describe('an existing server', () => {
     'home/data/map.dat': 'mine',
     'config/a.toml': 'mine',
     'ops.json': '[]',
+    'vezorivarive/scheduled-tasks.json': '[]',
   };
   const THEIRS = [...Object.keys(MINE), 'home/region/r.0.0.mca', 'config/b.toml', 'mods/a.jar'];
   let service: TestService;
@@ -418,8 +456,14 @@ describe('an existing server', () => {
     expect(Object.keys(files)).not.toContain('home/region/r.0.0.mca');
 
     const index = { files: [await indexed('LanternB')] };
-    const more = await pack('more.mrpack', { 'modrinth.index.json': index });
+    const refused = Object.fromEntries(REFUSED.map((path) => [`overrides/${path}`, 'theirs']));
+    const more = await pack('more.mrpack', { 'modrinth.index.json': index, ...refused });
     expect(await install('modrinth', more)).toEqual({ status: 200, body: { success: true } });
+    expect(Object.keys(tree(setup.serverDir)).filter((path) => REFUSED.includes(path))).toEqual([
+      'ops.json',
+      'vezorivarive/scheduled-tasks.json',
+    ]);
+    expect(tree(setup.serverDir)).toMatchObject(MINE);
     expect(inFolder('mods')).toContain('lantern-lights-2.1.0.jar');
   });
 

@@ -1,16 +1,17 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { entryPath } from '#node/archive';
 import { throwIfAborted } from '#node/cancellation';
-import { download } from '#node/download';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { moveInto } from '#node/folders/move-into';
 import { createLimiter } from '#node/limiter';
+import { downloadPackFile } from '#node/pack-download';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
+import { readPackDescription } from './pack-description';
 
 /** External data, so any field may be missing. */
 interface PackFile {
@@ -39,8 +40,7 @@ export async function installMrpack(
   onFile: (name: string) => void = () => {},
   signal?: AbortSignal,
 ): Promise<PackDependencies> {
-  const text = await readFile(join(extractedDir, 'modrinth.index.json'), 'utf8');
-  const { files = [], dependencies } = Object(JSON.parse(text)) as {
+  const { files = [], dependencies } = (await readPackDescription(extractedDir, 'modrinth.index.json')) as {
     readonly files?: readonly PackFile[];
     readonly dependencies?: PackDependencies | null;
   };
@@ -84,7 +84,7 @@ async function fetchPackFile(
   let failure: unknown;
   for (const url of downloads) {
     try {
-      await download(url, path, { digests, signal });
+      await downloadPackFile(url, path, { digests, signal });
       return;
     } catch (error) {
       throwIfAborted(signal);

@@ -6,9 +6,14 @@ import { safeWorldFolderName } from '#node/world-folder-name';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { isLauncherScript } from '../loaders';
 
-/** Matches a script's command that writes fixed text to `server.properties`. */
-const WRITES_PROPERTIES =
-  /^[ \t]*(?:echo|printf)[ \t]+(["']?)([^$%`\r\n]*?)\1[ \t]*>{1,2}[ \t]*["']?server\.properties\b/gim;
+/** The fixed text that a line of a script writes to `server.properties`, if any. */
+function textWrittenBy(line: string): readonly string[] {
+  const target = />[ \t]*["']?server\.properties\b/i.exec(line);
+  const command = line.slice(0, target?.index).replace(/>$/, '').trim();
+  if (!target || !/^(?:echo|printf)[ \t][^$%`]*$/i.test(command)) return [];
+  const text = command.slice(command.search(/[ \t]/)).trim();
+  return [text.replace(/^(["'])(.*)\1$/, '$2')];
+}
 
 /**
  * The text of the pack's `server.properties`. Some start scripts write this file only if it is missing. A new server
@@ -19,7 +24,7 @@ export async function readPackProperties(pack: string): Promise<string> {
   if (own !== '') return own;
   for (const name of (await readdir(pack)).filter(isLauncherScript).sort()) {
     const script = await readGameText(join(pack, name));
-    const written = [...script.matchAll(WRITES_PROPERTIES)].map(([, , text = '']) => text);
+    const written = script.split(/[\r\n]+/).flatMap(textWrittenBy);
     if (written.length > 0) return written.join('\n').replaceAll('\\n', '\n');
   }
   return '';

@@ -22,7 +22,7 @@ import { resolveModpackArchivePath } from './archive';
 import { normalizeResolvedUrls } from './curseforge-files';
 import { isServerPackCreatorManifest, type PackManifest } from './curseforge-manifest';
 import { prepareCurseForgeServerPack, readPackManifest } from './curseforge-pack';
-import { jarsIn } from './folders';
+import { jarsIn, removeRefusedFiles } from './folders';
 import { extractAndInstallMrpack, type PackDependencies } from './mrpack';
 import { findPackWorld, readPackProperties } from './pack-settings';
 import { inScratchFolder } from './scratch-folder';
@@ -42,6 +42,7 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
     const properties = await readPackProperties(pack);
     const worldName = request.worldName || (await findPackWorld(pack, properties));
     onStage(stageOf('copyingModpack'));
+    await removeRefusedFiles(pack);
     await putModpackJars(pack, await jarsIn(pack), async () => {
       await moveInto(pack, serverDir, keptFiles(request));
       await removeClientSideMods(serverDir);

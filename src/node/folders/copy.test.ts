@@ -7,12 +7,14 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -123,13 +125,21 @@ it('writes through no link in the target folder', async () => {
   });
 });
 
-it('copies a folder whose files are being replaced', async () => {
+it('copies a folder whose files are being replaced and deleted', async () => {
   let isWriting = true;
   const settings = place('server', 'server.properties');
-  const write = async () => {
+  const replace = async () => {
     while (isWriting) await replaceFile(settings, 'motd=new', { skipsFlush: true });
   };
-  const written = write();
+  const createAndDelete = async () => {
+    for (let count = 0; isWriting; count++) {
+      const cache = place('server', `cache ${count}`);
+      await mkdir(cache);
+      await writeFile(join(cache, 'log'), '');
+      await rm(cache, { recursive: true });
+    }
+  };
+  const written = Promise.all([replace(), createAndDelete()]);
   try {
     for (let count = 0; count < 60; count++) {
       await copyTree(place('server'), place(`copy ${count}`), { outerLinks: 'keep' });
@@ -138,6 +148,15 @@ it('copies a folder whose files are being replaced', async () => {
     isWriting = false;
     await written;
   }
+});
+
+it('fails when a whole linked folder disappears during the copy', async () => {
+  const many = Array.from({ length: 5000 }, (_, number) => [`r.${number}.mca`, 'chunk']);
+  putFiles(place('disk', 'region'), Object.fromEntries(many));
+  const copying = copyTree(place('server'), place('copy'), { outerLinks: 'follow' });
+  await vi.waitFor(() => expect(existsSync(place('copy', 'far'))).toBe(true), { interval: 1 });
+  renameSync(place('disk'), place('disconnected'));
+  await expect(copying).rejects.toThrow('ENOENT');
 });
 
 it('copies and deletes many small files like a few', async () => {

@@ -1,13 +1,26 @@
 import { constants, type Dirent } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
-import { throwIfAborted } from '../cancellation';
+import { abortableSleep, throwIfAborted } from '../cancellation';
 import { seconds } from '../durable';
 import { codeOf } from '../errors';
 import { isWithin, makeFolder } from '../paths';
-import { ignoreTemporaryFile, whenFree } from '../safe-file';
-import { chmod, copyFile, mkdir, readdir, readlink, realpath, rm, stat, symlink, utimes } from './disk';
+import { whenFree } from '../safe-file';
+import {
+  chmod,
+  copyFile,
+  lstatExactly,
+  mkdir,
+  readdir,
+  readlink,
+  realpath,
+  rm,
+  stat,
+  symlink,
+  utimes,
+} from './disk';
 import { flushTree } from './flush';
 import { ParallelWork } from './parallel-work';
+import { isThere } from './tree';
 
 export interface CopyOptions {
   readonly signal?: AbortSignal;
@@ -27,9 +40,14 @@ export interface CopyOptions {
   readonly isWritable?: boolean;
 }
 
+/** While a program replaces a file, its name may be missing for a moment. */
+const REPLACE_MS = 100;
+const MAX_ATTEMPTS = 3;
+
 /**
  * Copies the contents of a folder with permissions and times into another one, and replaces existing files. Links
- * inside the folder become links inside the copy. Broken links are kept.
+ * inside the folder become links inside the copy. Broken links are kept. Files that other programs delete meanwhile are
+ * left out.
  */
 export async function copyTree(source: string, target: string, options: CopyOptions = {}): Promise<void> {
   const root = await realpath(source);
@@ -38,8 +56,15 @@ export async function copyTree(source: string, target: string, options: CopyOpti
   if (options.isDurable) await flushTree(target);
 }
 
+async function idOf(folder: string): Promise<string | undefined> {
+  const found = await lstatExactly(folder).catch(() => undefined);
+  return found && `${found.dev}-${found.ino}`;
+}
+
 class TreeCopy {
   readonly #files = new ParallelWork();
+  /** The ids of the copied folder and of the folders that its links lead to, by their paths. */
+  readonly #sources = new Map<string, string | undefined>();
   /** Work on the new folders after their contents are copied. */
   readonly #finishes: (() => Promise<void>)[] = [];
 
@@ -53,9 +78,12 @@ class TreeCopy {
     for (const finish of this.#finishes.reverse()) await finish();
   }
 
-  /** `trail` contains the targets of all links on the path. */
+  /** `trail` contains the copied folder and the targets of all links on the path. */
   async #folder(from: string, to: string, trail: readonly string[]): Promise<void> {
-    const { mode, atimeMs, mtimeMs } = await stat(from);
+    if (from === trail.at(-1)) this.#sources.set(from, await idOf(from));
+    const found = await this.#unlessDeleted(from, trail, () => Promise.all([stat(from), readdir(from)]));
+    if (!found) return;
+    const [{ mode, atimeMs, mtimeMs }, entries] = found;
     const isNew = await mkdir(to, { mode: 0o700 }).then(
       () => true,
       async (error) => {
@@ -69,7 +97,7 @@ class TreeCopy {
         await utimes(to, seconds(atimeMs), seconds(mtimeMs));
       });
     }
-    for (const entry of await readdir(from)) {
+    for (const entry of entries) {
       throwIfAborted(this.options.signal);
       if (this.options.without?.includes(entry.name)) continue;
       const path = join(to, entry.name);
@@ -78,16 +106,40 @@ class TreeCopy {
     }
   }
 
+  /**
+   * Runs work on a file or folder of a source. Returns undefined when another program has deleted it meanwhile. Throws
+   * when the whole source is gone, as after its drive was disconnected.
+   */
+  async #unlessDeleted<Value>(
+    from: string,
+    trail: readonly string[],
+    work: () => Promise<Value>,
+  ): Promise<Value | undefined> {
+    const source = trail.at(-1) ?? this.root;
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await work();
+      } catch (error) {
+        if (codeOf(error) !== 'ENOENT' || attempt === MAX_ATTEMPTS) throw error;
+        await abortableSleep(REPLACE_MS, this.options.signal);
+        if (await isThere(from)) continue;
+        const id = await idOf(source);
+        if (id !== undefined && id === this.#sources.get(source)) return undefined;
+      }
+    }
+  }
+
   /** Sockets and similar entries are useless without their program and are skipped. */
   async #entry(entry: Dirent, from: string, to: string, trail: readonly string[]): Promise<void> {
     if (entry.isSymbolicLink()) await this.#link(from, to, trail);
     else if (entry.isDirectory()) await this.#folder(from, to, trail);
-    else if (entry.isFile()) await this.#copy(from, to);
+    else if (entry.isFile()) await this.#copy(from, to, trail);
   }
 
   async #link(from: string, to: string, trail: readonly string[]): Promise<void> {
     const { outerLinks = 'leave out' } = this.options;
-    const text = await readlink(from);
+    const text = await this.#unlessDeleted(from, trail, () => readlink(from));
+    if (text === undefined) return;
     const found = await realpath(from).catch(() => undefined);
     const place = found ?? resolve(dirname(from), text);
     if (isWithin(place, this.root) && isWithin(from, this.root)) {
@@ -101,12 +153,13 @@ class TreeCopy {
     if (trail.some((above) => isWithin(above, place))) return; // a circle of links
     const kind = await stat(place);
     if (kind.isDirectory()) await this.#folder(place, to, [...trail, place]);
-    else if (kind.isFile()) await this.#copy(place, to);
+    else if (kind.isFile()) await this.#copy(place, to, [place]);
   }
 
-  #copy(from: string, to: string): Promise<void> {
+  #copy(from: string, to: string, trail: readonly string[]): Promise<void> {
     const isWritable = this.options.isWritable === true;
-    return this.#files.begin(() => this.#file(from, to).catch(ignoreTemporaryFile(from)), {
+    const copy = () => this.#unlessDeleted(from, trail, () => this.#file(from, to));
+    return this.#files.begin(copy, {
       kind: 'copy',
       from,
       to,

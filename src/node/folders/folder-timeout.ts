@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import { abortable, TimeoutError, timeLimit } from '../cancellation';
+import { abortable, Deadline, TimeoutError, throwIfAborted, timeLimit } from '../cancellation';
 import { FailureError } from '../failure';
 import { readGameText } from '../game-text';
 import { canonicalPath } from '../paths';
@@ -93,6 +93,40 @@ export async function readTextWithTimeout(path: string, limitMs: number = ANSWER
       void reading.then(() => silentPaths.delete(path));
     }
     throw error;
+  }
+}
+
+/** Begins the next step of long work, which then waits for this folder. Throws once the work was given up. */
+export type BeginStep = (folder: string) => void;
+
+/**
+ * Runs long work in folders whose drives may stop responding. Rejects with a `TimeoutError` when a step exceeds the
+ * limit. The work then ends at its next step; until then, its folder counts as silent.
+ */
+export async function withStepTimeout<Value>(
+  folder: string,
+  work: (beginStep: BeginStep) => Promise<Value>,
+  limitMs: number,
+): Promise<Value> {
+  const deadline = new Deadline();
+  let place = folder;
+  const beginStep = (next: string) => {
+    throwIfAborted(deadline.signal);
+    place = next;
+    deadline.setLimit(limitMs);
+  };
+  beginStep(folder);
+  const running = work(beginStep);
+  try {
+    return await abortable(running, deadline.signal);
+  } catch (error) {
+    if (!deadline.hasTimedOut) throw error;
+    const silent = resolve(place);
+    silentPaths.add(silent);
+    void running.catch(() => {}).finally(() => silentPaths.delete(silent));
+    throw folderTimeoutError(place);
+  } finally {
+    deadline.end();
   }
 }
 

@@ -11,7 +11,10 @@ const MOST_FAILURES = 15;
 /** A line break or a backquote would end the code section early. */
 const code = (value: unknown): string =>
   `\`${String(value)
-    .replace(/\s*[\r\n]+\s*/g, ' ')
+    .split(/[\r\n]/)
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .join(' ')
     .replaceAll('`', "'")}\``;
 
 const megabytes = (mb: number): string => `${(mb / 1024).toFixed(1)} GB (${mb} MB)`;

@@ -31,10 +31,10 @@ interface PlayerPorts {
 }
 
 /** "20000-20019", or "203.0.113.7:30000-30019:20000-20019" with the public address and public ports in front. */
-const PLAYER_PORTS = /^\s*(?:(.+):(\d+)(?:-\d+)?:)?(\d+)\s*(?:-\s*(\d+)\s*)?$/;
+const PLAYER_PORTS = /^(?:(\S+):(\d+)(?:-\d+)?:)?(\d+)\s*(?:-\s*(\d+))?$/;
 
 function readPlayerPorts(text: PropertyValue | undefined): PlayerPorts | undefined {
-  const [, address, outside, first, last = first] = PLAYER_PORTS.exec(String(text ?? '')) ?? [];
+  const [, address, outside, first, last = first] = PLAYER_PORTS.exec(String(text ?? '').trim()) ?? [];
   if (!first) return undefined;
   return { address, outside: Number(outside ?? first), first: Number(first), last: Number(last) };
 }

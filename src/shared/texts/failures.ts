@@ -20,7 +20,7 @@ export const FAILURES = {
   unexpected: '{{detail}}',
   appClosing: '{{app}} is closing',
   dataFolderNotWritable:
-    'The application keeps its data in {{folder}}, and cannot write there. It may have been started by another user before, such as root. Make yourself the owner of that folder, then start again.',
+    'The application keeps its data in {{folder}}, and cannot write there. If its drive is read-only, make it writable. If another user, such as root, has started the application before, make yourself the owner of that folder. Then start again.',
   openAtLoginRefused:
     'The system could not be told to start {{app}} by itself, or no longer: {{detail}}. Change it in the settings of your system.',
   startCancelled: 'Start cancelled',

@@ -10,6 +10,8 @@ export const SHARED_WORLD_FAILURES = {
     'Next to nothing is left in {{folder}} of the world that your group plays, and so the one in the cloud stays. If the world lies on an external or network drive, connect that drive. If you have replaced it on purpose, start the server: you are asked which of the two to play on.',
   sharedWorldOutOfSight:
     'The world "{{world}}" cannot be shared: its folder is a link, or has a name that is kept for other things. Move it into the folder of the server, under another name.',
+  sharedWorldLinked:
+    '{{path}} is a link, and what it leads to cannot be shared. Put the real files in the place of the link, then try again.',
   sharedFileUnreadable:
     '{{path}} cannot be read, and nothing was changed: {{detail}}. Close what uses it, then try again.',
   sharedFileBusy:

@@ -5,6 +5,8 @@ export const UPDATE_FAILURES = {
   updateFeedNotSetUp: 'This application has no service that tells about new versions.',
   updateNotFound: 'There is no newer version than {{version}}.',
   updateWithoutFile: 'Version {{version}} is not offered for this kind of installation. Download it by hand.',
+  updateFolderNotWritable:
+    'You may not write to {{folder}}. Update from the account that owns this folder, or let that account give you the right to write there.',
   updateUntrusted:
     'Version {{version}} was not signed by the makers of this application and is not installed. Try again later.',
   updateDoesNotRun:

@@ -1,5 +1,5 @@
+import { isShowable } from '#node/picture-size';
 import type { PageSession } from './devtools';
-import { isShowable } from './picture-size';
 import type { Events } from './protocol';
 
 const MAX_BYTES = 30_000_000;

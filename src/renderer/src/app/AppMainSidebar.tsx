@@ -25,7 +25,7 @@ export function AppMainSidebar() {
   const { pathname } = useLocation();
 
   return (
-    <aside className="flex w-14 shrink-0 flex-col items-center gap-4 border-r bg-surface py-3">
+    <aside className="flex w-14 shrink-0 flex-col items-center gap-4 overflow-y-auto border-r bg-surface py-3 [scrollbar-width:none] *:shrink-0">
       <Logo />
       <nav aria-label={t('common.sidebar.navigation')} className="flex flex-col gap-1">
         <RailButton

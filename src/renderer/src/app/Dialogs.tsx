@@ -1,6 +1,8 @@
 import { type ComponentType, Suspense, useEffect } from 'react';
 import { DialogBoundary } from '../components/app/DialogBoundary';
+import { quitApplication } from '../components/app/quit-application';
 import { loadLater } from '../lib/load-later';
+import { navigateWithDashboardLeaveGuard } from '../stores/useUIStateStore';
 import type { DialogInputs, RoutedDialog } from './dialog-requests';
 import { closeDialog, followDialogRequests, useRoutedDialogs } from './dialog-router';
 
@@ -68,6 +70,14 @@ const DIALOGS: Readonly<Record<RoutedDialog, ComponentType<DialogProps>>> = {
   ),
 };
 
+/** These dialogs ask about closing the application, which must also work when they fail. */
+const CLOSING_QUESTIONS: readonly RoutedDialog[] = ['close-behavior', 'unfinished-servers'];
+
+function onDialogFailure(name: RoutedDialog): void {
+  closeDialog(name);
+  if (CLOSING_QUESTIONS.includes(name)) void navigateWithDashboardLeaveGuard(quitApplication);
+}
+
 /** Rendered above the screens, so that changing the screen neither closes a dialog nor loses its input. */
 export function Dialogs() {
   const dialogs = useRoutedDialogs((state) => state.dialogs);
@@ -75,7 +85,7 @@ export function Dialogs() {
   return [...dialogs].map(([name, { open, ...inputs }]) => {
     const Dialog = DIALOGS[name];
     return (
-      <DialogBoundary key={name} retryOn={open} onFailure={() => closeDialog(name)}>
+      <DialogBoundary key={name} retryOn={open} onFailure={() => onDialogFailure(name)}>
         <Suspense>
           <Dialog {...inputs} open={open} onOpenChange={(open) => !open && closeDialog(name)} />
         </Suspense>

@@ -53,7 +53,8 @@ describe('global listeners', () => {
     end();
     expect(host.listening()).toEqual([]);
     listen();
-    expect(host.heard).toEqual(['GLOBAL_LISTENERS_READY', 'GLOBAL_LISTENERS_READY']);
+    const [ready, ended] = ['GLOBAL_LISTENERS_READY', 'GLOBAL_LISTENERS_ENDED'];
+    expect(host.heard).toEqual([ready, ended, ready]);
   });
 
   it('end all subscriptions when the host refuses one, and can start again', () => {

@@ -123,5 +123,8 @@ export function initializeGlobalEventListeners(): () => void {
     dispose();
     return () => {};
   }
-  return dispose;
+  return () => {
+    dispose();
+    host().ipc.send('GLOBAL_LISTENERS_ENDED');
+  };
 }

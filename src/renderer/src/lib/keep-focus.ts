@@ -8,6 +8,8 @@ const REGION = 'section, aside, nav, [role=tabpanel]';
 /** The focused element and its surroundings, from which the nearest element can be found if it is removed. */
 interface Place {
   readonly element: HTMLElement;
+  /** The entry around the element, in a list that may load again. */
+  readonly entry: string | undefined;
   /**
    * The ancestors from the inside out, each with its siblings: those after it, then those before it, the
    * nearest first.
@@ -28,8 +30,20 @@ const isShown = (element: Element): boolean =>
 
 const canTakeFocus = (element: Element): boolean => isShown(element) && !element.matches(':disabled');
 
-const isFocusLost = (): boolean =>
-  document.activeElement === null || document.activeElement === document.body;
+/** The last place inside the layer, also while another layer is open above it. */
+function placeInside(layer: Element | null): Place | undefined {
+  let known = place;
+  while (known && known.layer !== layer) known = known.before;
+  return known;
+}
+
+/** A dialog takes the focus itself when its focused control is removed. */
+function isFocusLost(): boolean {
+  const { activeElement } = document;
+  if (activeElement === null || activeElement === document.body) return true;
+  const inside = placeInside(activeElement);
+  return inside !== undefined && inside.element !== activeElement;
+}
 
 function placeOf(element: HTMLElement): Place {
   const around: Place['around'][number][] = [];
@@ -39,10 +53,10 @@ function placeOf(element: HTMLElement): Place {
     around.push({ part, neighbours: [...siblings.slice(index + 1), ...siblings.slice(0, index).reverse()] });
   }
   const layer = element.closest(LAYER);
-  for (let known = place; known; known = known.before) {
-    if (known.layer === layer) return { element, around, layer, before: known.before };
-  }
-  return { element, around, layer, before: layer ? place : undefined };
+  const entry = element.closest<HTMLElement>('[data-entry]')?.dataset.entry;
+  const inside = placeInside(layer);
+  const before = inside ? inside.before : layer ? place : undefined;
+  return { element, entry, around, layer, before };
 }
 
 const controlIn = (part: Element): HTMLElement | undefined =>
@@ -53,10 +67,19 @@ function headingIn(part: Element): HTMLElement | undefined {
   return heading && (controlIn(heading) ?? heading);
 }
 
-/** The element itself, else a control in its row or in the next row, else the heading of the region around it. */
-function nearest({ element, around, layer, before }: Place): HTMLElement | undefined {
+/**
+ * The element itself, else a control in its row or in the next row, else the heading of the region around it.
+ * Undefined while its list is loading.
+ */
+function nearest({ element, entry, around, layer, before }: Place): HTMLElement | undefined {
   if (canTakeFocus(element)) return element;
-  if (layer && !isShown(layer)) return before && nearest(before);
+  // The first dialog may open before the user has focused anything.
+  if (layer && !isShown(layer)) return before ? nearest(before) : headingIn(document.body);
+  if (entry !== undefined) {
+    if (document.querySelector('[data-loading-entries]')) return undefined;
+    const loadedAgain = document.querySelector(`[data-entry="${CSS.escape(entry)}"]`);
+    if (loadedAgain) return controlIn(loadedAgain);
+  }
   for (const { part, neighbours } of around) {
     if (part.matches(ROW)) {
       for (const row of [part, ...neighbours]) {
@@ -105,7 +128,9 @@ function checkFocus(): void {
  */
 export function keepFocus(): void {
   document.addEventListener('focusin', ({ target }) => {
-    if (target instanceof HTMLElement) place = placeOf(target);
+    if (!(target instanceof HTMLElement)) return;
+    const inside = placeInside(target);
+    if (!inside || canTakeFocus(inside.element)) place = placeOf(target);
   });
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget) return;

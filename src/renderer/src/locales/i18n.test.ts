@@ -82,7 +82,7 @@ describe('the tables', () => {
     const same = new Set(
       `Asia Atlanta Australia Chicago Chile Colorado Dallas Denver Illinois India Miami Seattle Texas Washington
       Bedrock Catppuccin CurseForge Discord Edition Fabric Forge Geyser Java Minecraft Mocha Modrinth NeoForge NetherNet
-      Paper Playit Premium Quilt Quorl Vanilla VezorIvarive Desktop Ko Fi Matrix Simple Voice Chat EULA Cron Wiki
+      Paper Playit Premium Quilt Quorl Razez Eziv Vanilla VezorIvarive Desktop Ko Fi Matrix Simple Voice Chat EULA Cron Wiki
       TCP UDP MC MB OP ms server properties Beta Color Compatible Error ERROR Experimental Manual
       Modpack Mods mod mods Normal plugin plugins s`.split(/\s+/),
     );

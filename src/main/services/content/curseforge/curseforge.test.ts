@@ -291,7 +291,7 @@ test('refuses a server pack while the game runs, also one started outside the ap
   expect(readdirSync(serverPath)).toEqual([GAME_NOTE]);
 });
 
-test('a server pack does not overwrite world, operators and settings', async () => {
+test('a server pack changes neither world, operators and settings nor the records of the application', async () => {
   const target = join(folder, 'played');
   const own = { 'server.properties': 'level-name=Home\n', 'ops.json': 'mine', 'Home/level.dat': 'mine' };
   for (const [path, content] of Object.entries(own)) {
@@ -299,18 +299,13 @@ test('a server pack does not overwrite world, operators and settings', async () 
     writeFileSync(join(target, path), content);
   }
   const zip = join(folder, 'with-world.zip');
-  const files = [...Object.keys(own), 'Home/region/r.0.0.mca', 'whitelist.json', 'mods/a.jar'];
+  const refused = ['./whitelist.json', 'vezorivarive/scheduled-tasks.json', '.mc_server-restored-links.json'];
+  const files = [...Object.keys(own), ...refused, 'Home/region/r.0.0.mca', 'mods/a.jar'];
   writeFileSync(zip, await zipOf(Object.fromEntries(files.map((path) => [path, 'of the pack']))));
   await extractServerPackZipToDirectory(zip, target);
   for (const [path, content] of Object.entries(own)) {
     expect(readFileSync(join(target, path), 'utf8')).toBe(content);
   }
   expect(readdirSync(join(target, 'Home'))).toEqual(['level.dat']);
-  expect(readdirSync(target).sort()).toEqual([
-    'Home',
-    'mods',
-    'ops.json',
-    'server.properties',
-    'whitelist.json',
-  ]);
+  expect(readdirSync(target).sort()).toEqual(['Home', 'mods', 'ops.json', 'server.properties']);
 });

@@ -1,10 +1,10 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
-import { extractZip } from '#node/archive';
+import { entryPath, extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
 import { readServerPropertiesIn } from '#node/game-text';
 import { ZipReader } from '#node/zip-reader';
-import { keptFromPacks } from '#shared/rules/kept-from-packs';
+import { isRefusedFromPacks, keptFromPacks } from '#shared/rules/kept-from-packs';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import {
   checkFolderTakesChanges,
@@ -33,15 +33,17 @@ async function getProtectedPaths(folder: string): Promise<(path: readonly string
  */
 export async function extractServerPackZipToDirectory(zipPath: string, folder: string): Promise<void> {
   const zip = await ZipReader.open(zipPath);
-  const paths = zip.entries.map(({ path }) => segmentsOf(path));
+  const paths = zip.entries.map(({ path }) => segmentsOf(entryPath(path)));
   await zip.close();
   const { wrappers } = withoutWrappers(paths);
   const stays = await getProtectedPaths(folder);
   await extractZip(zipPath, folder, {
     rename(name) {
-      const path = segmentsOf(name);
+      const path = segmentsOf(entryPath(name));
       const target = path.slice(wrappers);
-      return path[0]?.toLowerCase() === '__macosx' || stays(target) ? undefined : target.join('/');
+      const place = target.join('/');
+      const isUnwanted = path[0]?.toLowerCase() === '__macosx' || isRefusedFromPacks(place) || stays(target);
+      return isUnwanted ? undefined : place;
     },
   });
 }

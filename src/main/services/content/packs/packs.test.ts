@@ -74,6 +74,9 @@ describe('the file of a modpack', () => {
     expect(await choose(await put('a.zip', { 'config/x': '' }))).toMatchObject(refusal('packWithoutServer'));
     expect(await choose(await put('a.rar', {}))).toMatchObject(refusal('packOfOtherKind'));
     expect(await choose(join(folder, 'gone.zip'))).toMatchObject(refusal('packNotThere'));
+    const nested = '['.repeat(5_000_000) + ']'.repeat(5_000_000);
+    const index = { 'modrinth.index.json': `{"files":${nested}}` };
+    expect(await choose(await put('nested.mrpack', index))).toMatchObject(refusal('packDamaged'));
     const filesless = await put('b.mrpack', { 'modrinth.index.json': '{"files":null}' });
     expect(await choose(filesless)).toMatchObject(refusal('packDamaged'));
     const half = join(folder, 'half.zip');
@@ -226,6 +229,11 @@ it('reads the loader and game version from the variables file of the start scrip
     loader: 'neoforge',
     loaderVersion: '47.1.99',
   });
+  expect(readVariables('MINECRAFT_VERSION=\nMODLOADER=fabric')).toEqual({ loader: 'fabric' });
+});
+
+it('reads a variables file of 100,000 line breaks in a moment', { timeout: 2000 }, () => {
+  expect(readVariables('\n'.repeat(100_000))).toEqual({});
 });
 
 it.each([[['config/a']], [['scripts/start.bat', 'readme.txt']]])('%j are not a server pack', (paths) => {

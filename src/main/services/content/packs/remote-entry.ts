@@ -2,6 +2,7 @@ import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
 import { openAnswer, runRequest } from '#node/http';
+import { LONGEST_DESCRIPTION } from '#node/zip-reader';
 
 interface Part {
   readonly start: number;
@@ -88,6 +89,6 @@ export async function readRemoteEntry(
     if (isNamed && (!best || depthOf(entry.fileName) < depthOf(best.fileName))) best = entry;
   }
   if (!best) return undefined;
-  if (best.uncompressedSize > MAX_BYTES) throw new Error(`${name} is too large`);
+  if (best.uncompressedSize > LONGEST_DESCRIPTION) throw new Error(`${name} is too large`);
   return (await buffer(await zip.openReadStreamPromise(best))).toString();
 }

@@ -87,7 +87,7 @@ export function readManifest(content: string): Partial<PackAnalysis> {
 /** Reads loader and game version from the variables file of the modpack's start scripts. */
 export function readVariables(content: string): Partial<PackAnalysis> {
   const value = (name: string) =>
-    text(new RegExp(`^\\s*${name}\\s*=\\s*["']?([^"'\\r\\n]*)`, 'im').exec(content)?.[1]);
+    text(new RegExp(`^[ \\t]*${name}[ \\t]*=[ \\t]*["']?([^"'\\r\\n]*)`, 'im').exec(content)?.[1]);
   return {
     minecraftVersion: value('MINECRAFT_VERSION'),
     loader: loaderAmong(value('MODLOADER')?.toLowerCase()),

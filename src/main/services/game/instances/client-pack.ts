@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { extractZip } from '#node/archive';
 import { mapConcurrently } from '#node/map-concurrently';
 import { ZipReader } from '#node/zip-reader';
+import { isOwnFile } from '#shared/rules/own-files';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { curseForgePack } from './curseforge-pack';
@@ -37,8 +38,7 @@ async function readRecord(archive: string, name: PackRecordName): Promise<PackRe
 }
 
 /** Files that this application writes, which no pack may replace. */
-const isReserved = (path: string) =>
-  /^(?:vezorivarive-[\w-]+\.json|modrinth\.index\.json|manifest\.json)$/i.test(path);
+const isReserved = (path: string) => isOwnFile(path) || /^(?:modrinth\.index|manifest)\.json$/i.test(path);
 
 /** Unpacks the overrides of an archive and returns their paths. Paths that were written are added to `written`. */
 async function addOverrides(
@@ -101,7 +101,7 @@ export async function prepareClientPack(
 
   if (pack.archive && !(await isWholeArchive(pack.archive))) await pack.fetchArchive(pack.archive, signal);
   const record = pack.record ?? (pack.archive ? await readRecord(pack.archive, recordName) : (before ?? {}));
-  const files = await pack.filesOf(record, signal);
+  const files = (await pack.filesOf(record, signal)).filter(({ path }) => !isReserved(path));
   const mayWrite = (path: string) => mayWriteFile(instanceDir, path, before, pack.id);
   const missing = files.filter(({ path, size }) =>
     isArchive(path) && size ? readFileState(instanceDir, path)?.[0] !== size : mayWrite(path),

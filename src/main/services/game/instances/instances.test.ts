@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
@@ -233,6 +234,21 @@ it('replaces the files of an older version of a pack', async () => {
   put('one', 'modrinth.index.json', JSON.stringify(record));
   await prepare('one', [VALLEY]);
   expect(modsOf('one')).toEqual(['fabric-api-0.116.7+1.21.1.jar', 'lantern-lights-2.1.0.jar']);
+});
+
+it('installs no files of a pack in place of its own records', async () => {
+  const address = `${catalogue.url}/v2/version/LanternB`;
+  const content = Buffer.from(await (await fetch(address)).arrayBuffer());
+  const hashes = { sha1: createHash('sha1').update(content).digest('hex') };
+  const files = ['vezorivarive-companion-mods.json', 'a.json'].map((path) => ({
+    path,
+    downloads: [address],
+    hashes,
+  }));
+  put('one', 'Own.mrpack', await zipOf({ 'modrinth.index.json': JSON.stringify({ files }) }));
+  await prepare('one', [row({ type: 'modpack', source: 'custom', name: 'Own' })]);
+  const records = readdirSync(folderOf('one')).filter((name) => name.endsWith('.json'));
+  expect(records).toEqual(['a.json', 'modrinth.index.json']);
 });
 
 it('asks the player for CurseForge files that require a browser, until they are installed', async () => {

@@ -3,6 +3,7 @@ import { entryPath } from '#node/archive';
 import { abortable, throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
 import { FailureError } from '#node/failure';
+import { downloadPackFile } from '#node/pack-download';
 import { primaryFileOf } from '#shared/rules/catalogue-records';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { ModrinthVersion } from '#shared/types/contract/content/modrinth';
@@ -33,7 +34,11 @@ async function fetchFile(
   for (const url of downloads) {
     try {
       const { sha512, sha1 } = hashes;
-      await download(url, target, { digests: { sha512, sha1 }, size: fileSize || undefined, signal });
+      await downloadPackFile(url, target, {
+        digests: { sha512, sha1 },
+        size: fileSize || undefined,
+        signal,
+      });
       return true;
     } catch (error) {
       throwIfAborted(signal);

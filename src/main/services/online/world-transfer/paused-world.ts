@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { ParallelWork } from '#node/folders/parallel-work';
 import { makeFolder } from '#node/paths';
 import { whenFree } from '#node/safe-file';
@@ -45,7 +46,9 @@ async function tryWithPausedWorld<Result>(
   const pauseGame = () => askService(service, 'POST /backups/hold');
   const { isHeld, savedLengths } = await pauseGame();
   if (!isHeld) return { result: await work(undefined), wasStill: true };
-  const renewal = setInterval(() => void pauseGame().catch(() => {}), RENEWAL_MS);
+  // The game saves again while its folder does not respond and the work cannot continue.
+  const renewPause = () => withFolderTimeout(service.serverPath, pauseGame, RENEWAL_MS).catch(() => {});
+  const renewal = setInterval(renewPause, RENEWAL_MS);
   // If this request fails, the control service resumes the game by itself.
   const resumeGame = () => askService(service, 'DELETE /backups/hold').catch(() => ({ wasStill: false }));
   try {

@@ -35,6 +35,8 @@ import {
 
 /** How long a backup waits for a server that is starting or stopping. */
 const MAX_SETTLE_MS = 30_000;
+/** How long the disk with the backups may take to respond after a rest. */
+const WAKE_MS = 15_000;
 
 export async function findServerWithFolder(
   serverId: string,
@@ -82,7 +84,7 @@ export async function performBackup(
 ): Promise<BackupInfo & { readonly problem?: Failure }> {
   const server = await findServerWithFolder(serverId);
   return withFolderBackupLock(server, async () => {
-    if (!(await exists(server.serverPath))) {
+    if (!(await withFolderTimeout(server.serverPath, () => exists(server.serverPath)))) {
       throw new FailureError('serverFolderMissing', { server: server.name, folder: server.serverPath });
     }
     const service = await getOrSpawnMcConnectionForServerId(serverId);
@@ -166,7 +168,8 @@ async function restoreUnlessCancelled(
   const server = await findServerWithFolder(serverId);
   const backupsRoot = backupsFolderOf(server);
   const backupPath = resolve(path);
-  if (!(await exists(backupPath))) throw new FailureError('backupNotThere', { path });
+  if (!(await withFolderTimeout(backupsRoot, () => exists(backupPath), WAKE_MS)))
+    throw new FailureError('backupNotThere', { path });
   // Checked before the server is stopped.
   if (!isWithin(backupPath, resolve(backupsRoot))) {
     throw new FailureError('backupOfOthers', { path, server: server.name });

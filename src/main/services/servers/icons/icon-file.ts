@@ -1,6 +1,7 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { isShowableIcon } from '#node/picture-size';
 import { replaceFile } from '#node/safe-file';
 
 const ICON_FILE = 'server-icon.png';
@@ -48,7 +49,7 @@ export async function getServerIconAsDataUri(folder: string): Promise<string | n
   const known = sentIcons.get(folder);
   if (known?.version === found.version) return known.dataUri;
   const icon = await readFile(found.path).catch(() => undefined);
-  if (!icon) return null;
+  if (!icon || !isShowableIcon(icon)) return null;
   const dataUri = toDataUri(icon);
   sentIcons.set(folder, { version: found.version, dataUri });
   return dataUri;

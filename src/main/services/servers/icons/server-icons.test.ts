@@ -37,7 +37,7 @@ async function addServer(id: string, icon?: Uint8Array | string, fields: Partial
 }
 
 const shown = (id: string) => page.ask('get-server-icon-as-data-uri', join(folder, id));
-const dataUri = (icon: string | Buffer) => `data:image/png;base64,${Buffer.from(icon).toString('base64')}`;
+const dataUri = (icon: Buffer) => `data:image/png;base64,${icon.toString('base64')}`;
 
 const plain = (width: number, height: number, rgba: readonly number[]): Picture => ({
   width,
@@ -47,26 +47,32 @@ const plain = (width: number, height: number, rgba: readonly number[]): Picture 
 const RED = [255, 0, 0, 255];
 
 it('gives the window access only to icons of servers', async () => {
-  const secret = join(folder, 'secret');
-  await writeFile(secret, 'secret');
-  await addServer('own', 'first');
-  expect(await shown('own')).toBe(dataUri('first'));
-  await writeFile(iconOf('own'), 'second');
-  expect(await shown('own')).toBe(dataUri('second'));
+  const secret = join(folder, 'secret.png');
+  const icon = encodePng(plain(64, 64, RED));
+  const wide = encodePng(plain(128, 64, RED));
+  await writeFile(secret, icon);
+  await addServer('own', icon);
+  expect(await shown('own')).toBe(dataUri(icon));
+  await writeFile(iconOf('own'), wide);
+  expect(await shown('own')).toBe(dataUri(wide));
 
   const inner = await addServer('link-inside');
-  await writeFile(join(inner, 'winter.png'), 'winter');
+  await writeFile(join(inner, 'winter.png'), icon);
   await symlink('winter.png', iconOf('link-inside'));
-  expect(await shown('link-inside')).toBe(dataUri('winter'));
+  expect(await shown('link-inside')).toBe(dataUri(icon));
 
   await addServer('none');
-  await addServer('huge', Buffer.alloc(300 * 1024));
+  await addServer('huge', Buffer.concat([icon, Buffer.alloc(300 * 1024)]));
+  const gigabytes = Buffer.from(icon);
+  gigabytes.writeUInt32BE(22_000, 16);
+  gigabytes.writeUInt32BE(22_000, 20);
+  await addServer('gigabytes', gigabytes);
   await addServer('link-outside');
   await symlink(secret, iconOf('link-outside'));
-  await addServer('~short', 'icon');
+  await addServer('~short', icon);
   await mkdir(join(folder, 'no-server'));
-  await writeFile(iconOf('no-server'), 'icon');
-  for (const id of ['none', 'huge', 'link-outside', '~short', 'no-server']) {
+  await writeFile(iconOf('no-server'), icon);
+  for (const id of ['none', 'huge', 'gigabytes', 'link-outside', '~short', 'no-server']) {
     expect([id, await shown(id)]).toEqual([id, null]);
   }
 });

@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join, normalize, relative, resolve } fro
 import { isDiskFull, messageOf } from '#node/errors';
 import { errorOf, FailureError, withFullDriveName } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
-import { canonicalPathWithTimeout } from '#node/folders/folder-timeout';
+import { canonicalPathWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
 import type { FolderJournal } from '#node/folders/journal';
 import { missingSourceError, moveFolder, removeIfEmpty } from '#node/folders/move';
 import { isThere } from '#node/folders/tree';
@@ -23,6 +23,9 @@ import { checkFolderIsOwn, containsServer, isPlaceFree } from './folders';
 import { storeAfterFreeingSpace } from './full-disk';
 import { type ServerRuntime, watchServerFiles, withFolderLock, withIdleFolderLock } from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
+
+/** How long a disk with backups may take to respond after a rest. */
+const WAKE_MS = 15_000;
 
 /** Checks the parent folder that the user has chosen for a server or its backups. */
 function checkedParent(path: string, kind: 'server' | 'backup'): string {
@@ -143,7 +146,9 @@ export class ServerRelocation {
     return withFolderLock(server, async () => {
       const store = () => this.list.update(serverId, { backupPath: target });
       const present = server.backupPath || join(folderOf(server), 'backups');
-      if (await exists(present)) return this.#move(server, present, target, store);
+      // Backups on a drive that no longer responds stay there, like those on a disconnected one.
+      const isPresent = await withFolderTimeout(present, () => exists(present), WAKE_MS).catch(() => false);
+      if (isPresent) return this.#move(server, present, target, store);
       await this.#checkTarget(target, serverId);
       await removeIfEmpty(target); // files of the user in this folder would be deleted with the server
       return store();

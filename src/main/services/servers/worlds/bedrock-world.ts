@@ -29,9 +29,13 @@ async function namesIn(archive: string): Promise<readonly string[]> {
 async function holdsWorld(names: readonly string[]): Promise<boolean> {
   const root = await contentRoot((folder) => {
     const start = folder && `${folder}/`;
-    const inner = names.filter((name) => name.startsWith(start)).map((name) => name.slice(start.length));
-    const tops = new Set(inner.map((path) => path.split('/', 1).join()));
-    return [...tops].map((name) => ({ name, isFolder: inner.some((path) => path.startsWith(`${name}/`)) }));
+    const folders = new Map<string, boolean>();
+    for (const path of names) {
+      if (!path.startsWith(start)) continue;
+      const [name = '', ...inner] = path.slice(start.length).split('/', 2);
+      folders.set(name, inner.length > 0 || folders.get(name) === true);
+    }
+    return Array.from(folders, ([name, isFolder]) => ({ name, isFolder }));
   });
   return (
     names.includes(posix.join(root, 'level.dat')) &&

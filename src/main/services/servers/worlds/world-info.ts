@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { messageOf } from '#node/errors';
+import { isShowableIcon } from '#node/picture-size';
 import type { WorldInfo } from '#shared/types/contract/servers/worlds';
 import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
 import { type LevelData, readBedrockLevel, readJavaLevel } from './level-data';
@@ -20,10 +21,11 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
 const LARGEST_ICON = 4 * 1024 * 1024;
 const LARGEST_TEXT = 1024 * 1024;
 
-/** The world's picture, or null if it cannot be read. */
+/** The world's picture, or null if it cannot be read or shown. */
 const getWorldIconByFilename = (world: string, name: string): Promise<string | null> =>
   readWorldFile(join(world, name), LARGEST_ICON).then(
     (bytes) => {
+      if (!isShowableIcon(bytes)) return null;
       const type = MIME_TYPES[extname(name).toLowerCase()] ?? 'application/octet-stream';
       return `data:${type};base64,${bytes.toString('base64')}`;
     },

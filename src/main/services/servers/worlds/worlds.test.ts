@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { encodePng } from '#node/png';
 import { stubHome } from '#node/testing/machine';
 import type { WorldInfo } from '#shared/types/contract/servers/worlds';
 import {
@@ -83,7 +84,7 @@ it.each([
 describe('the list of worlds', () => {
   it('contains readable worlds, last played first', async () => {
     const saves = place('.minecraft/saves');
-    const icon = Buffer.from('a picture');
+    const icon = encodePng({ width: 1, height: 1, rgba: Buffer.alloc(4) });
     putFiles(join(saves, 'Old'), { 'level.dat': javaLevel({ gameType: 7 }) });
     putFiles(join(saves, 'Harbour Town'), {
       ...javaWorldFiles({ gameType: 1, version: '1.20.4', allowCommands: true }),
@@ -116,18 +117,23 @@ describe('the list of worlds', () => {
     'is complete even if a world contains pipes, devices or huge files',
     async () => {
       const saves = place('.minecraft/saves');
-      for (const name of ['endless', 'silent', 'large'])
+      for (const name of ['endless', 'silent', 'large', 'of gigabytes'])
         putFiles(join(saves, name), { 'level.dat': javaLevel() });
       symlinkSync('/dev/zero', join(saves, 'endless', 'icon.png'));
       execFileSync('mkfifo', [join(saves, 'silent', 'icon.png')]);
       writeFileSync(join(saves, 'large', 'icon.png'), '');
       truncateSync(join(saves, 'large', 'icon.png'), 1e9);
+      const gigabytes = encodePng({ width: 1, height: 1, rgba: Buffer.alloc(4) });
+      gigabytes.writeUInt32BE(50_000, 16);
+      gigabytes.writeUInt32BE(50_000, 20);
+      writeFileSync(join(saves, 'of gigabytes', 'icon.png'), gigabytes);
       mkdirSync(join(saves, 'no world'));
       symlinkSync('/dev/zero', join(saves, 'no world', 'level.dat'));
       const worlds = (await ask('get-available-minecraft-worlds')) as WorldInfo[];
       expect(worlds.map(({ name, iconDataUrl }) => [name, iconDataUrl]).sort()).toEqual([
         ['endless', null],
         ['large', null],
+        ['of gigabytes', null],
         ['silent', null],
       ]);
     },
@@ -139,10 +145,11 @@ describe('the list of worlds', () => {
   });
 
   it('shows the details of a Bedrock world without changing its files', async () => {
+    const icon = Buffer.from('ffd8ffc0000b080040004001011100ffd9', 'hex');
     const world = putFiles(place('x1y2='), {
       ...bedrockWorldFiles({ name: ' Castle \n', gameType: 2, cheatsEnabled: true }),
       'manifest.json': '{"header":{"version":[1,20,0]}}',
-      'world_icon.jpeg': 'jpeg',
+      'world_icon.jpeg': icon,
     });
     const before = readdirSync(world, { recursive: true });
     expect(await parseBedrockWorld(world)).toMatchObject({
@@ -150,7 +157,7 @@ describe('the list of worlds', () => {
       gameMode: 'Adventure',
       version: '1.20.0',
       commandsEnabled: true,
-      iconDataUrl: 'data:image/jpeg;base64,anBlZw==',
+      iconDataUrl: `data:image/jpeg;base64,${icon.toString('base64')}`,
     });
     expect(readdirSync(world, { recursive: true })).toEqual(before);
     mkdirSync(place('empty'));
@@ -256,6 +263,23 @@ it('reports links out of a world, whose targets are not copied', async () => {
   expect(await importJava(world)).toMatchObject({ success: true, partsElsewhere });
 });
 
+/** An archive that only lists its entries, because packing so many files would take long. */
+function listOfEntries(names: readonly string[]): Buffer {
+  const records = names.flatMap((name) => {
+    const record = Buffer.alloc(46);
+    record.write('PK\x01\x02');
+    record.writeUInt16LE(name.length, 28);
+    return [record, Buffer.from(name)];
+  });
+  const list = Buffer.concat(records);
+  const end = Buffer.alloc(22);
+  end.write('PK\x05\x06');
+  end.writeUInt16LE(names.length, 8);
+  end.writeUInt16LE(names.length, 10);
+  end.writeUInt32LE(list.length, 12);
+  return Buffer.concat([list, end]);
+}
+
 describe('a world of the Bedrock Edition', () => {
   it('is a folder', async () => {
     const world = putFiles(place('x1y2='), bedrockWorldFiles({ name: 'Castle' }));
@@ -304,6 +328,13 @@ describe('a world of the Bedrock Edition', () => {
         refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
       );
     }
+    writeFileSync(archive, listOfEntries(Array.from({ length: 60_000 }, (_, index) => `${index}/x`)));
+    const begun = performance.now();
+    expect(await importBedrock(archive)).toEqual(
+      refusal('archiveWithoutWorld', { archive: 'Castle.mcworld' }),
+    );
+    expect(performance.now() - begun).toBeLessThan(4000); // comparing all folders with each other takes longer
+
     const packed = await zipOf({ ...bedrockWorldFiles(), 'xx/evil': '' });
     writeFileSync(archive, packed.toString('latin1').replaceAll('xx/evil', '../evil'), 'latin1');
     expect(await importBedrock(archive)).toEqual(refusal('archiveLeadsOut', { archive: 'Castle.mcworld' }));

@@ -2,6 +2,7 @@ import type { ComponentProps } from 'react';
 import { toast } from 'sonner';
 import { t } from '../../locales/i18n';
 import { ErrorBoundary } from './ErrorBoundary';
+import { explainFailure } from './explain-failure';
 
 /** Reports a failed dialog or banner in a message, and shows nothing in its place. */
 export const DialogBoundary = ({
@@ -10,12 +11,12 @@ export const DialogBoundary = ({
 }: Omit<ComponentProps<typeof ErrorBoundary>, 'fallback'>) => (
   <ErrorBoundary
     {...content}
-    onFailure={() => {
+    onFailure={(error) => {
       toast.error(t('common.screenFailed.title'), {
         id: 'dialog failed',
-        description: t('common.screenFailed.description'),
+        description: t(explainFailure(error)),
       });
-      onFailure?.();
+      onFailure?.(error);
     }}
   />
 );

@@ -1,21 +1,30 @@
 import type { ReactNode } from 'react';
+import { CodeMissingError } from '../../lib/load-later';
 import { useTranslation } from '../../locales/useTranslation';
 import { FailedState } from '../ui/FailedState';
 import { ErrorBoundary } from './ErrorBoundary';
+import { explainFailure } from './explain-failure';
 
 /** Shows a message and a retry button instead of a screen that fails. */
 export const ScreenBoundary = ({ children }: { readonly children: ReactNode }) => (
-  <ErrorBoundary fallback={(retry) => <ScreenFailed onRetry={retry} />}>{children}</ErrorBoundary>
+  <ErrorBoundary fallback={(error, retry) => <ScreenFailed error={error} onRetry={retry} />}>
+    {children}
+  </ErrorBoundary>
 );
 
-function ScreenFailed({ onRetry }: { readonly onRetry: () => void }) {
+interface Props {
+  readonly error: unknown;
+  readonly onRetry: () => void;
+}
+
+function ScreenFailed({ error, onRetry }: Props) {
   const { t } = useTranslation('common');
   return (
     <FailedState
       className="h-full"
       title={t('common.screenFailed.title')}
-      description={t('common.screenFailed.description')}
-      onRetry={onRetry}
+      description={t(explainFailure(error))}
+      onRetry={error instanceof CodeMissingError ? undefined : onRetry}
     />
   );
 }

@@ -19,8 +19,17 @@ const WIDTHS = {
   widest: 'max-w-290',
 } as const;
 
-/** Screen readers read a short dialog out as a whole. Longer ones are read part by part. */
-const MAX_QUESTION_LENGTH = 400;
+const CONTROLS = 'a[href], button, input:not([aria-hidden]), select, textarea';
+const MAX_CONTROLS = 2;
+
+/**
+ * A question offers a choice of answers and little else to operate. Screen readers read it out as a whole, and other
+ * dialogs part by part.
+ */
+function asksQuestion(content: HTMLElement): boolean {
+  const answers = content.closest('[role=dialog]')?.querySelectorAll(':scope > footer > button') ?? [];
+  return answers.length > 1 && content.querySelectorAll(CONTROLS).length <= MAX_CONTROLS;
+}
 
 interface Props {
   readonly open: boolean;
@@ -57,11 +66,11 @@ export function Dialog(props: Props) {
   const [element, setElement] = useState<HTMLElement | null>(null);
   const id = useId();
   const [isQuestion, setIsQuestion] = useState(false);
-  const measureLength = (content: HTMLElement | null) => {
-    if (content) setIsQuestion((content.textContent?.length ?? 0) <= MAX_QUESTION_LENGTH);
+  const checkQuestion = (content: HTMLElement | null) => {
+    if (content) setIsQuestion(asksQuestion(content));
   };
   const isDivided = Boolean(side || header);
-  const texts = [description && `${id}-description`, footer && isQuestion && `${id}-content`].filter(Boolean);
+  const texts = [description && `${id}-description`, isQuestion && `${id}-content`].filter(Boolean);
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
       <Radix.Portal>
@@ -139,7 +148,7 @@ export function Dialog(props: Props) {
                 {children && !fills && (
                   <ScrollArea fade className="min-h-0 flex-1">
                     <div
-                      ref={measureLength}
+                      ref={checkQuestion}
                       id={`${id}-content`}
                       className={cx('pb-5', picture ? 'px-6' : 'px-5', isDivided ? 'pt-5' : 'pt-1')}
                     >

@@ -32,11 +32,7 @@ export function Field({ label, hideLabel, hint, aside, error, className, childre
         <label id={`${id}-label`} htmlFor={id} className="shrink-0 font-medium">
           {label}
         </label>
-        {aside && (
-          <span title={aside} className="truncate text-xs text-muted">
-            {aside}
-          </span>
-        )}
+        {aside && <span className="text-xs text-muted">{aside}</span>}
       </div>
       <FieldContext value={wiring}>{children}</FieldContext>
       {note && (

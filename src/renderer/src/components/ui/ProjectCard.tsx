@@ -5,6 +5,7 @@ import { useLayer } from './layer-context';
 import { MarkedIcon } from './MarkedIcon';
 import { Skeleton } from './Skeleton';
 import { Spinner } from './Spinner';
+import { Tooltip } from './Tooltip';
 
 /**
  * small: installed projects. normal: search results. large: search results with a few on each page.
@@ -40,7 +41,7 @@ interface Props {
   /** Download counts and the like: beside the name, or on their own line in the large size. */
   readonly stats?: ReactNode;
   readonly mark?: 'chosen' | 'trouble';
-  /** Why the card is dimmed or marked with a problem, shown on hover. */
+  /** Explains the mark or why the card is dimmed. Shown on hover, and read out with the card's button. */
   readonly note?: string;
   readonly dim?: boolean;
   /** The running work in a word: "Installing...". */
@@ -73,7 +74,7 @@ export function ProjectCard(props: Props) {
   const faded = isFaint && 'opacity-60';
   return (
     <article
-      title={note}
+      title={locked ? undefined : note} // a locked card has a tooltip
       className={cx(
         'group relative flex rounded-xl border transition-colors',
         styles.card,
@@ -102,17 +103,19 @@ export function ProjectCard(props: Props) {
         <div className="flex items-center gap-2">
           <h3 title={name} className={cx('flex min-w-0', styles.name, isFaint && 'text-muted')}>
             {onOpen ? (
-              <button
-                type="button"
-                aria-label={openLabel}
-                aria-pressed={openLabel && mark === 'chosen' ? true : undefined}
-                aria-disabled={locked}
-                aria-description={locked ? note : undefined}
-                onClick={locked ? undefined : onOpen}
-                className="truncate outline-none after:absolute after:inset-0 after:rounded-[inherit]"
-              >
-                {name}
-              </button>
+              <Tooltip text={locked && note} opensOnPress={locked}>
+                <button
+                  type="button"
+                  aria-label={openLabel}
+                  aria-pressed={openLabel && mark === 'chosen' ? true : undefined}
+                  aria-disabled={locked}
+                  aria-description={note}
+                  onClick={locked ? undefined : onOpen}
+                  className="truncate outline-none after:absolute after:inset-0 after:rounded-[inherit]"
+                >
+                  {name}
+                </button>
+              </Tooltip>
             ) : (
               <span className="truncate">{name}</span>
             )}

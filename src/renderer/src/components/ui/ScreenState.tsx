@@ -22,10 +22,13 @@ export function ScreenState({ picture, role, title, description, action, classNa
   return (
     <div
       role={role}
-      className={cx('flex flex-col items-center justify-center px-5 py-8 text-center', className)}
+      className={cx(
+        'flex flex-col items-center justify-center-safe overflow-y-auto px-5 py-8 text-center [@media(height<30rem)]:py-3',
+        className,
+      )}
     >
-      <BlockPicture {...picture} className="w-48 rounded-xl" />
-      <h2 className="mt-4 text-base font-semibold">{title}</h2>
+      <BlockPicture {...picture} className="mb-4 w-48 rounded-xl [@media(height<30rem)]:hidden" />
+      <h2 className="text-base font-semibold">{title}</h2>
       {description && <p className="mt-1 max-w-sm text-muted">{description}</p>}
       {action && <div className="mt-4 flex gap-2">{action}</div>}
     </div>

@@ -20,14 +20,15 @@ export function TabPage({ title, description, actions, toolbar, footer, fills, c
   const id = useId();
   return (
     <section aria-labelledby={id} className="flex h-full min-h-0 flex-col">
-      <header className="flex min-h-14 shrink-0 items-center gap-3 border-b px-4 py-2">
-        <div className="min-w-0 flex-1">
+      {/* The buttons move below the title when it would become unreadable. */}
+      <header className="flex min-h-14 shrink-0 flex-wrap items-center gap-x-3 gap-y-2 border-b px-4 py-2">
+        <div className="min-w-0 flex-1 basis-24">
           <h2 id={id} className="truncate text-base font-semibold">
             {title}
           </h2>
           {description && <p className="truncate text-xs text-muted">{description}</p>}
         </div>
-        {actions && <div className="flex shrink-0 items-center gap-2">{actions}</div>}
+        {actions && <div className="ml-auto flex shrink-0 items-center gap-2">{actions}</div>}
       </header>
       {toolbar && <div className="shrink-0 border-b">{toolbar}</div>}
       {fills ? (

@@ -1,27 +1,14 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
-import { type FocusEvent, type MouseEvent, useEffect, useRef, useSyncExternalStore } from 'react';
-import { useLocation } from 'react-router';
+import { type CSSProperties, type FocusEvent, type MouseEvent, useEffect, useRef } from 'react';
 import { Toaster as Sonner } from 'sonner';
-import { cx } from '../../lib/cx';
-import { ROUTES } from '../../lib/routes';
 import { useTranslation } from '../../locales/useTranslation';
 import { Spinner } from './Spinner';
+import { CONTROLS, useToastPlace } from './useToastPlace';
 
 const ICON = 'size-4 shrink-0';
 
-const HAVE_BUTTONS_BELOW: readonly string[] = [ROUTES.serverStartup, ROUTES.setup];
-
 /** How long a resting pointer keeps the toasts below it. */
 const RESTING_POINTER_MS = 2000;
-
-const isDialogOpen = () => document.querySelector('[data-dialog]') !== null;
-
-/** Dialogs are added directly to the body element. */
-function followDialogs(onChange: () => void): () => void {
-  const observer = new MutationObserver(onChange);
-  observer.observe(document.body, { childList: true });
-  return () => observer.disconnect();
-}
 
 /** The library keeps all toasts until the pointer leaves them, but sometimes misses that event. */
 function releaseToasts(toaster: Element): void {
@@ -44,8 +31,6 @@ const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
   if (!currentTarget.contains(relatedTarget)) releaseToasts(currentTarget);
 };
 
-const CONTROLS = 'button, a, input, textarea, select, [role=switch], [role=tab], [role^=menuitem]';
-
 /**
  * A toast under the pointer fades and lets clicks through when it covers a control that the user may want.
  */
@@ -65,19 +50,18 @@ function letClicksThrough({ clientX: x, clientY: y }: PointerEvent): void {
   }
 }
 
-/** Shows the toasts of "sonner", placed so that they do not cover important buttons. */
+/** Wide and flat toasts fit between the controls. */
+const SIZE = { '--width': '416px' } as CSSProperties;
+
+/** Shows the toasts of "sonner" where they cover the least. */
 export function Toaster() {
   const { t } = useTranslation('common');
-  const { pathname } = useLocation();
-  const isInDialog = useSyncExternalStore(followDialogs, isDialogOpen);
+  const { place, isExpanded } = useToastPlace();
   const onPointerMove = useRestingPointer();
   useEffect(() => {
     document.addEventListener('pointermove', letClicksThrough);
     return () => document.removeEventListener('pointermove', letClicksThrough);
   }, []);
-  // The header of a dashboard also has free space in the middle.
-  const isInMiddle = isInDialog || pathname === ROUTES.dashboard;
-  const isAtTop = isInMiddle || HAVE_BUTTONS_BELOW.includes(pathname);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the handlers only observe the pointer
     // biome-ignore lint/a11y/useKeyWithMouseEvents: only a resting pointer needs this handler
@@ -85,17 +69,12 @@ export function Toaster() {
       <Sonner
         // Changing the position would make the library create all toasts again and restart their timers.
         position="bottom-right"
-        // Dialogs have their buttons at the bottom and the close button at the top right.
-        className={cx(isAtTop && 'toasts-at-top', isInMiddle && 'toasts-in-middle')}
-        swipeDirections={isInMiddle ? ['top'] : [isAtTop ? 'top' : 'bottom', 'right']}
-        // An expanded stack would cover the content below the title.
-        expand={!isInMiddle}
+        className={place.edge === 'top' ? 'toasts-at-top' : undefined}
+        style={SIZE}
+        swipeDirections={[place.edge, 'right']}
+        expand={isExpanded}
         gap={8}
-        offset={{
-          top: isInMiddle ? 8 : 20,
-          right: 'var(--beside-friends, 20px)',
-          bottom: 'var(--above-friends, 20px)',
-        }}
+        offset={{ top: place.distance, right: place.right, bottom: place.distance }}
         closeButton
         containerAriaLabel={t('common.notifications')}
         icons={{

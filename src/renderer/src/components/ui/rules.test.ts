@@ -5,6 +5,7 @@ import { pagesAround } from './pager-rules';
 import { findOptions, indexAfterKey } from './picker-rules';
 import { isSafePicture } from './safe-picture';
 import { placeBetween } from './slider-rules';
+import { type Obstacle, quietestPlace, WEIGHTS } from './toast-place';
 
 describe('a searchable list', () => {
   const versions = ['1.21.2', '1.20', '1.12.2', '1.2.5', '1.2', '24w14a Potato'].map((label) => ({ label }));
@@ -111,5 +112,36 @@ describe('a picture of another user', () => {
     ['an SVG', 'image/svg+xml', Buffer.from('<svg/>'), false],
   ])('is shown only if it is a small PNG: %s', (_what, type, bytes, isShown) => {
     expect(isSafePicture(`data:${type};base64,${bytes.toString('base64')}`)).toBe(isShown);
+  });
+});
+
+describe('a notice', () => {
+  const notice = { width: 400, height: 80 };
+  const window = { width: 1000, height: 600 };
+  const at = (left: number, top: number, weight: number): Obstacle => ({
+    ...{ left, top, weight },
+    ...{ right: left + 100, bottom: top + 30 },
+  });
+  const atBottomRight = { right: 8, edge: 'bottom', distance: 8 };
+
+  it.each([
+    ['stands at the bottom right', [], atBottomRight],
+    ['moves beside a button', [at(700, 560, WEIGHTS.control)], { ...atBottomRight, right: 300 }],
+    [
+      'moves above buttons along the whole edge',
+      [0, 300, 600, 900].map((left) => at(left, 560, WEIGHTS.control)),
+      { ...atBottomRight, distance: 40 },
+    ],
+    [
+      'covers a text rather than a button, and a button rather than the focused one',
+      [0, 300, 600, 900].flatMap((left) =>
+        Array.from({ length: 20 }, (_, row) =>
+          at(left, row * 30, left < 600 ? WEIGHTS.control : row < 15 ? WEIGHTS.focused : WEIGHTS.text),
+        ),
+      ),
+      atBottomRight,
+    ],
+  ] as const)('%s', (_, obstacles, place) => {
+    expect(quietestPlace(notice, window, obstacles)).toEqual(place);
   });
 });

@@ -16,7 +16,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   unexpected: '{{detail}}',
   appClosing: '{{app}} se está cerrando',
   dataFolderNotWritable:
-    'La aplicación guarda sus datos en {{folder}} y no puede escribir allí. Quizá la inició antes otro usuario, como root. Hazte propietario de esa carpeta y vuelve a iniciarla.',
+    'La aplicación guarda sus datos en {{folder}} y no puede escribir allí. Si la unidad es de solo lectura, permite escribir en ella. Si antes la inició otro usuario, como root, hazte propietario de esa carpeta. Después, vuelve a iniciarla.',
   openAtLoginRefused:
     'No se pudo indicar al sistema que inicie {{app}} por sí solo, o que deje de hacerlo: {{detail}}. Cámbialo en los ajustes de tu sistema.',
   startCancelled: 'Inicio cancelado',

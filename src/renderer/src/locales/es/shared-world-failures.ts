@@ -12,6 +12,8 @@ export const esSharedWorldFailures: Translated<typeof SHARED_WORLD_FAILURES> = {
     'En {{folder}} no queda casi nada del mundo que juega tu grupo, así que el de la nube se conserva. Si el mundo está en una unidad externa o de red, conéctala. Si lo has cambiado a propósito, inicia el servidor: se te preguntará en cuál de los dos jugar.',
   sharedWorldOutOfSight:
     'El mundo «{{world}}» no se puede compartir: su carpeta es un enlace o tiene un nombre reservado. Muévela a la carpeta del servidor con otro nombre.',
+  sharedWorldLinked:
+    '{{path}} es un enlace, y aquello a lo que lleva no se puede compartir. Pon los archivos reales en lugar del enlace e inténtalo de nuevo.',
   sharedFileUnreadable:
     'No se puede leer {{path}} y no se ha cambiado nada: {{detail}}. Cierra lo que lo esté usando e inténtalo de nuevo.',
   sharedFileBusy:

@@ -8,6 +8,8 @@ export const esUpdateFailures: Translated<typeof UPDATE_FAILURES> = {
   updateNotFound: 'No hay ninguna versión más nueva que la {{version}}.',
   updateWithoutFile:
     'La versión {{version}} no se ofrece para este tipo de instalación. Descárgala manualmente.',
+  updateFolderNotWritable:
+    'No tienes permiso para escribir en {{folder}}. Actualiza desde la cuenta a la que pertenece esta carpeta, o pide que te dé permiso de escritura.',
   updateUntrusted:
     'La versión {{version}} no está firmada por los creadores de esta aplicación y no se instala. Inténtalo más tarde.',
   updateDoesNotRun:

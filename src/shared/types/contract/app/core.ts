@@ -57,6 +57,8 @@ export interface HostCoreMessages {
 
 export interface HostCorePlainMessages {
   GLOBAL_LISTENERS_READY: [];
+  /** The page has failed, and answers no questions until it listens again. */
+  GLOBAL_LISTENERS_ENDED: [];
   RENDERER_OK_TO_SHOW: [];
   TRAY_UPDATE_REQUESTED: [];
   /** Whether the page has unsaved changes. */

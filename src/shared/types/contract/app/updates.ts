@@ -57,9 +57,9 @@ export interface DownloadedUpdate {
   /**
    * "now": the application closes in a second and restarts as the new version. "later": a server, a creation or other
    * work is running, and the update is installed when the application is closed or idle. "done": a package manager
-   * has installed it, and the application's next start uses it.
+   * has installed it, and the application's next start uses it. "removed": a package manager has removed this version.
    */
-  readonly installs: 'now' | 'later' | 'done';
+  readonly installs: 'now' | 'later' | 'done' | 'removed';
 }
 
 export interface UpdateRequests {

@@ -19,10 +19,11 @@ export function UpdateScreen() {
         if (installs === 'later') {
           toast.info(t('update.ready', { version }), { description: t('update.readyDesc') });
         }
-        if (installs === 'done') {
-          toast.info(t('update.installed', { version }), {
-            id: version,
-            description: t('update.installedDesc'),
+        if (installs === 'done' || installs === 'removed') {
+          const isInstalled = installs === 'done';
+          toast.info(t(isInstalled ? 'update.installed' : 'update.removed', { version }), {
+            id: 'installed version',
+            description: t(isInstalled ? 'update.installedDesc' : 'update.removedDesc'),
             duration: Number.POSITIVE_INFINITY, // the user is still at the terminal that ran the package manager
           });
         }

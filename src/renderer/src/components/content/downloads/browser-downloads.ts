@@ -8,16 +8,8 @@ import { t } from '../../../locales/i18n';
 
 const FAILURE_MS = 8000;
 
-/**
- * The toast stays for a long time. In dialogs and in the wizard, where toasts are at the top, it is wide and
- * flat, so that it does not cover the first buttons even in the smallest window.
- */
-const LASTING = [
-  'pr-3.5!', // without a close button
-  'in-[.toasts-at-top]:w-160! in-[.toasts-at-top]:py-1.5!',
-  'in-[.toasts-in-middle]:-ml-28 in-[.toasts-in-middle]:data-[front=true]:-mt-1',
-  'in-[.toasts-at-top:not(.toasts-in-middle)]:data-[front=true]:-mt-4',
-].join(' ');
+/** The toast stays for a long time. Very flat, it fits above the first buttons of a dialog in a small window. */
+const LASTING = 'w-[min(40rem,calc(100vw-1rem))]! pr-3.5! py-1.5!';
 
 function cancel(downloadId: number): void {
   host()

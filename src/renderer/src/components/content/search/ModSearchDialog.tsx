@@ -108,7 +108,6 @@ export function ModSearchDialog({ open, onOpenChange, owner, keepsFilters }: Pro
                   toast.info(t('dashboard.mods.modSearchDialog.cfManualToastTitle'), {
                     description: t('dashboard.mods.modSearchDialog.cfManualToastDesc'),
                     duration: 9000,
-                    position: 'bottom-center', // the toast of the download is at the top
                   });
                 }}
               />

@@ -64,11 +64,14 @@ export function SearchedPage({ owner, query, page, found, problems, isBusy, onOp
           <ul className={GRID}>
             {found.map((entry) => {
               const { project } = entry;
+              const key = `${project.source} ${project.id}`;
+              const isAdded = addedEntryOf(owner.added, project) !== undefined;
               return (
-                <li key={`${project.source} ${project.id}`}>
+                <li key={key} data-entry={key}>
                   <ResultCard
                     project={project}
-                    mark={addedEntryOf(owner.added, project) && 'chosen'}
+                    mark={isAdded ? 'chosen' : undefined}
+                    note={isAdded ? t('dashboard.mods.cfModCard.added') : undefined}
                     busy={isBusy(project) ? t('dashboard.mods.cfModCard.installing') : undefined}
                     locked={project.isFlagged ? t('dashboard.mods.cfModCard.flaggedWarning') : undefined}
                     onOpen={() => onOpen(entry)}
@@ -78,7 +81,7 @@ export function SearchedPage({ owner, query, page, found, problems, isBusy, onOp
             })}
           </ul>
         ) : (
-          <div role="status" aria-label={t('common.loading')} className={GRID}>
+          <div role="status" aria-label={t('common.loading')} data-loading-entries className={GRID}>
             {Array.from({ length: PAGE_SIZE }, (_, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the placeholders are identical.
               <ProjectCardPlaceholder key={index} size="normal" />

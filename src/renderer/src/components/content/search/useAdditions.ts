@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { toast } from 'sonner';
+import { announce } from '../../../lib/announce';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { ContentOwner, ContentPick } from './content-owner';
@@ -39,7 +40,8 @@ export function useAdditions({ add, side }: ContentOwner, askForBrowser: (name: 
       } else if (problem !== undefined) {
         const description = t('setup.modDetails.unknownNeeds', { why: failureText(problem) });
         toast.warning(title, { description, duration: 12_000 });
-      } else if (method) toast.success(title); // after a long download; otherwise the check mark on the card is enough
+      } else if (method) toast.success(title);
+      else announce(title); // without a download, the check mark on the card is enough to see
     } catch (problem) {
       toastFailure(t('dashboard.mods.modSearchDialog.failedToAddToast'), problem);
     } finally {

@@ -10,6 +10,8 @@ interface Props {
   readonly project: ContentProject;
   readonly size?: 'normal' | 'large';
   readonly mark?: 'chosen' | 'trouble';
+  /** What the mark means, if the button's name does not tell. */
+  readonly note?: string;
   /** The running work in a word. */
   readonly busy?: string;
   /** The accessible name of the button, if the project's name does not explain the action. */
@@ -28,7 +30,7 @@ const versionsText = (versions: readonly string[]): string => {
 };
 
 /** A project in the search results. */
-export function ResultCard({ project, size = 'normal', mark, busy, label, locked, onOpen }: Props) {
+export function ResultCard({ project, size = 'normal', mark, note, busy, label, locked, onOpen }: Props) {
   const { t, language } = useTranslation('dashboard');
   const { name, source, summary, iconUrl, author, downloads, followers, gameVersions, loaders } = project;
   const isLarge = size === 'large';
@@ -77,7 +79,7 @@ export function ResultCard({ project, size = 'normal', mark, busy, label, locked
       ].filter((detail) => detail !== '')}
       mark={locked ? 'trouble' : mark}
       dim={Boolean(locked)}
-      note={locked}
+      note={locked ?? note}
       busy={busy}
       openLabel={label}
       locked={Boolean(locked)}

@@ -15,11 +15,10 @@ import { notificationItems } from './notification-items';
 
 const FriendDetailDialog = loadLater(async () => (await import('./FriendDetailDialog')).FriendDetailDialog);
 
-/** The position of the panel. The toasts of the home screen avoid it. */
 const POSITIONS = {
   beside: 'w-64 flex-col border-l',
   folded: 'w-12 flex-col items-center gap-1 border-l py-5',
-  below: 'h-72 flex-col border-t',
+  below: 'h-72 max-h-1/2 flex-col border-t',
   bar: 'h-11 items-center gap-1 border-t px-3',
 } as const;
 
@@ -102,7 +101,6 @@ export function FriendsSidebar({ isExpanded, onToggleExpand, isBelowServers }: P
   return (
     <aside
       aria-label={t('friendsSidebar.title')}
-      data-friends={position}
       className={cx('flex shrink-0 bg-surface', POSITIONS[position])}
     >
       {content}

@@ -15,7 +15,7 @@ const DEFAULT_MAX_PLAYERS = 20;
 
 /** One line with columns. When space is short, status and version move below the name. */
 const ROW =
-  'grid min-h-14 grid-cols-[2.25rem_minmax(0,1fr)_6.5rem_11rem_5.5rem_2rem_auto] items-center gap-x-3 border-b px-3 py-2 last:border-b-0 @max-[54rem]:grid-cols-[2.25rem_minmax(0,1fr)_5rem_9rem_5rem_2rem_auto]';
+  'grid min-h-14 grid-cols-[2.25rem_minmax(0,1fr)_6.5rem_11rem_5.5rem_2rem_auto] items-center gap-x-3 border-b px-3 py-2 last:border-b-0 @max-[54rem]:grid-cols-[2.25rem_minmax(0,1fr)_6.5rem_9rem_5rem_2rem_auto]';
 const FACT =
   'row-span-2 row-start-1 @max-[54rem]:row-span-1 @max-[54rem]:row-start-2 @max-[54rem]:self-start';
 

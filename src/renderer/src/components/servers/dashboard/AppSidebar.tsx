@@ -5,6 +5,7 @@ import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { cx } from '../../../lib/cx';
 import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
 import { useTranslation } from '../../../locales/useTranslation';
+import { ScrollArea } from '../../ui/ScrollArea';
 import { Tooltip } from '../../ui/Tooltip';
 import { openServerFolder } from '../shared/open-server-folder';
 import { usePlayerCount } from '../shared/usePlayerLimit';
@@ -27,29 +28,33 @@ export function AppSidebar({ server, shownTab, onTabChange, isWide, onToggleWidt
   return (
     <nav
       aria-label={t('sidebar.navigation')}
-      className={cx('flex shrink-0 flex-col gap-0.5 border-r p-2', isWide ? 'w-46' : 'w-13')}
+      className={cx('flex shrink-0 flex-col border-r pb-2', isWide ? 'w-46' : 'w-13')}
     >
-      {tabsOf(server).map(({ id, icon, label, digit }) => (
-        <Item
-          key={id}
-          icon={icon}
-          label={t(label)}
-          digit={digit}
-          count={id === 'players' ? playerCount : undefined}
-          isWide={isWide}
-          isShown={id === shownTab}
-          onClick={() => onTabChange(id)}
-        />
-      ))}
-      <Item
-        icon={Folder}
-        label={t('sidebar.serverFiles')}
-        digit={0}
-        leavesWindow
-        isWide={isWide}
-        onClick={() => void openServerFolder(server)}
-      />
-      <div className="mt-auto border-t pt-2">
+      <ScrollArea fade className="min-h-0 flex-1">
+        <div className="flex flex-col gap-0.5 p-2">
+          {tabsOf(server).map(({ id, icon, label, digit }) => (
+            <Item
+              key={id}
+              icon={icon}
+              label={t(label)}
+              digit={digit}
+              count={id === 'players' ? playerCount : undefined}
+              isWide={isWide}
+              isShown={id === shownTab}
+              onClick={() => onTabChange(id)}
+            />
+          ))}
+          <Item
+            icon={Folder}
+            label={t('sidebar.serverFiles')}
+            digit={0}
+            leavesWindow
+            isWide={isWide}
+            onClick={() => void openServerFolder(server)}
+          />
+        </div>
+      </ScrollArea>
+      <div className="mx-2 border-t pt-2">
         <Item
           icon={isWide ? ChevronsLeft : ChevronsRight}
           label={t(isWide ? 'sidebar.collapse' : 'sidebar.expand')}

@@ -38,7 +38,7 @@ export function ServerHeader({ server, onBack }: Props) {
           type="button"
           aria-label={t('aria.editServerIcon')}
           onClick={() => editServer(server.id)}
-          className="group relative shrink-0 rounded-lg"
+          className="group relative shrink-0 rounded-lg max-[41rem]:hidden"
         >
           <ServerIcon server={server} className="size-11 rounded-lg" />
           <span className="absolute inset-0 grid place-items-center rounded-lg bg-background/60 opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100">

@@ -25,7 +25,7 @@ const FORMATS = [
   { code: '§l', name: 'bold', tooltip: 'bold', icon: Bold },
   { code: '§o', name: 'italic', tooltip: 'italic', icon: Italic },
   { code: '§n', name: 'underline', tooltip: 'underline', icon: Underline },
-  { code: '§m', name: 'strikethrough', tooltip: 'strikethroughFull', icon: Strikethrough },
+  { code: '§m', name: 'strikethrough', tooltip: 'strikethrough', icon: Strikethrough },
   { code: '§k', name: 'obfuscated', tooltip: 'obfuscatedTooltip', icon: Sparkles },
   { code: '§r', name: 'reset', tooltip: 'resetTooltip', icon: RemoveFormatting },
 ] as const;

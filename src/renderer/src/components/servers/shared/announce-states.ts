@@ -1,18 +1,10 @@
 import { announce } from '../../../lib/announce';
-import { isScreenCovered } from '../../../lib/open-layer';
 import { t } from '../../../locales/i18n';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { type ServerStatusEntry, useServerStatusStore } from '../../../stores/useServerStatusStore';
-import { useUIStateStore } from '../../../stores/useUIStateStore';
+import { isRestoringServer } from '../dashboard/backups/backup-work';
 import { isAskedToStop } from './server-controls';
-import { unexpectedEndLabel } from './useLastFailure';
-
-/** The dashboard shows an unexpected end as an alert, which screen readers read out themselves. */
-function isAnnouncedByDashboard(serverId: string, { status, lastEnd }: ServerStatusEntry): boolean {
-  const { selectedServerId, activeDashboardTab } = useUIStateStore.getState();
-  const isOpen = selectedServerId === serverId && activeDashboardTab !== null && !isScreenCovered();
-  return isOpen && status === 'offline' && unexpectedEndLabel(lastEnd) !== undefined;
-}
+import { isFailureOnScreen, unexpectedEndLabel } from './useLastFailure';
 
 function stateText({ status, lastEnd }: ServerStatusEntry): string {
   const end = status === 'offline' ? unexpectedEndLabel(lastEnd) : undefined;
@@ -29,7 +21,8 @@ export const announceServerStates = (): (() => void) =>
       if (live.status === (before.get(serverId)?.status ?? 'offline')) continue;
       // A crashing server also reports that it is stopping, but only the crash matters to the user.
       if (live.status === 'stopping' && !isAskedToStop(serverId)) continue;
-      if (isAnnouncedByDashboard(serverId, live)) continue;
+      // The dashboard's alert and the toasts of a restore are read out themselves.
+      if (isFailureOnScreen(serverId) || isRestoringServer(serverId)) continue;
       const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
       if (server) announce(`${server.name}: ${stateText(live).toLocaleLowerCase()}`);
     }

@@ -14,6 +14,7 @@ import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { askAboutUnsentPlay } from '../../online/shared-world/unsent-play';
+import { isFailureOnScreen } from './useLastFailure';
 
 /**
  * `startWithoutMods`: the user accepts that mods are missing, and that the world loses their blocks.
@@ -100,6 +101,9 @@ function warn(serverId: string, failure: Failure): void {
 const statusOf = (serverId: string): ServerStatus =>
   useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline';
 
+const endedAt = (serverId: string): number | undefined =>
+  useServerStatusStore.getState().statuses.get(serverId)?.lastEnd?.at;
+
 /**
  * Shows the requested action at once. The returned function removes it, unless another request has replaced
  * it.
@@ -159,6 +163,7 @@ export async function controlServer(
   const earlierNotice = failureNotices.get(serverId);
   if (earlierNotice) toast.dismiss(earlierNotice);
   const endPending = showPending(serverId, control);
+  const endedBefore = endedAt(serverId);
   const { ask, failed } = CONTROLS[control];
   const asked: Promise<StartResult> = ask(serverId);
   const problem = await asked.then(
@@ -181,6 +186,7 @@ export async function controlServer(
   }
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
   const retryAction = retryActionFor(failureIn(problem));
+  if (!retryAction && endedAt(serverId) !== endedBefore && isFailureOnScreen(serverId)) return false;
   const startOtherwise = retryAction && {
     label: retryAction.label,
     onClick: () => void controlServer(serverId, retryAction.control, openConsole),

@@ -2,8 +2,11 @@ import type { Failure } from '#shared/texts/failures';
 import type { ServerEnd } from '#shared/types/contract/servers/live';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
+import { isScreenCovered } from '../../../lib/open-layer';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useServerStatusStore } from '../../../stores/useServerStatusStore';
+import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { useIsHostedElsewhere } from '../../online/shared-world/useSharedWorld';
 import { formatLastActive } from './last-active';
 
@@ -32,6 +35,14 @@ export function unexpectedEndLabel(
 ): 'lastEnd.crashed' | 'lastEnd.failed' | undefined {
   if (!end || end.how === 'stopped' || TEMPORARY_REFUSALS.has(end.failure?.code)) return undefined;
   return end.how === 'crashed' ? 'lastEnd.crashed' : 'lastEnd.failed';
+}
+
+/** Whether the server's open dashboard shows its unexpected end, as an alert that screen readers read out. */
+export function isFailureOnScreen(serverId: string): boolean {
+  const { selectedServerId, activeDashboardTab } = useUIStateStore.getState();
+  if (selectedServerId !== serverId || activeDashboardTab === null || isScreenCovered()) return false;
+  const live = useServerStatusStore.getState().statuses.get(serverId);
+  return live?.status === 'offline' && unexpectedEndLabel(live.lastEnd) !== undefined;
 }
 
 /** Why a server is unexpectedly offline; undefined while it is running or after the user has stopped it. */

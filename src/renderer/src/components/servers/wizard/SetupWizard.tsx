@@ -102,12 +102,14 @@ export function SetupWizard() {
     }
   };
 
-  /** Ignores the second click of a double click, which would skip the next step. */
-  const press = ({ detail }: MouseEvent) => {
-    const isSecondClick = detail > 1 && pressedOn.current !== step.id;
-    pressedOn.current = step.id;
-    if (!isSecondClick) void goNext();
-  };
+  /** Ignores the second click of a double click, which would skip a step. */
+  const onPress =
+    (move: () => void) =>
+    ({ detail }: MouseEvent) => {
+      const isSecondClick = detail > 1 && pressedOn.current !== step.id;
+      pressedOn.current = step.id;
+      if (!isSecondClick) move();
+    };
 
   const isFirst = step === steps[0];
   const isLast = step === steps.at(-1);
@@ -140,7 +142,7 @@ export function SetupWizard() {
         </div>
         <footer className="flex min-h-14 shrink-0 items-center gap-4 border-t px-6 py-2">
           {!isFirst && (
-            <Button variant="quiet" className="-ml-3" onClick={() => go(-1)}>
+            <Button variant="quiet" className="-ml-3" onClick={onPress(() => go(-1))}>
               {t('setup.wizard.back')}
             </Button>
           )}
@@ -167,7 +169,7 @@ export function SetupWizard() {
                 className="min-w-24"
                 disabled={!canContinue}
                 loading={isSettling}
-                onClick={press}
+                onClick={onPress(() => void goNext())}
               >
                 {t('setup.wizard.next')}
               </Button>

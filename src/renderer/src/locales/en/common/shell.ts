@@ -91,6 +91,8 @@ export const shell = {
     readyDesc: 'It is installed when you next close the app.',
     installed: 'VezorIvarive v{{version}} is installed',
     installedDesc: 'Close the app and open it again to use it.',
+    removed: 'VezorIvarive was removed from this computer',
+    removedDesc: 'Running servers go on until you close the app. To start others, install it again.',
   },
   updateScreen: {
     body: 'Please wait while we install the latest version...',

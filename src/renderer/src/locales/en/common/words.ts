@@ -26,6 +26,7 @@ export const words = {
   screenFailed: {
     title: 'This screen ran aground',
     description: 'Your servers are not affected.',
+    codeMissing: 'Files of the app are missing. Close it, then open it again or install it anew.',
   },
   aria: {
     closeAndReturn: 'Close and return to server list',

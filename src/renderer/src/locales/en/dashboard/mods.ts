@@ -1,6 +1,7 @@
 export const mods = {
   mods: {
     cfModCard: {
+      added: 'Added',
       flaggedWarning: 'Other users had problems with this mod. Devs are looking into it.',
       installing: 'Installing...',
     },

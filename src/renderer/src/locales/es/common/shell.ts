@@ -95,6 +95,9 @@ export const shell: Translated<typeof english> = {
     readyDesc: 'Se instalará la próxima vez que cierres la aplicación.',
     installed: 'VezorIvarive v{{version}} está instalado',
     installedDesc: 'Cierra la aplicación y vuelve a abrirla para usarlo.',
+    removed: 'VezorIvarive se ha eliminado de este equipo',
+    removedDesc:
+      'Los servidores en marcha siguen hasta que cierres la aplicación. Para iniciar otros, vuelve a instalarla.',
   },
   updateScreen: {
     body: 'Espera mientras instalamos la última versión...',

@@ -29,6 +29,7 @@ export const words: Translated<typeof english> = {
   screenFailed: {
     title: 'Esta pantalla ha encallado',
     description: 'Tus servidores no se ven afectados.',
+    codeMissing: 'Faltan archivos de la app. Ciérrala y vuelve a abrirla o a instalarla.',
   },
   aria: {
     closeAndReturn: 'Cerrar y volver a la lista de servidores',

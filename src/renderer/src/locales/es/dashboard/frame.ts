@@ -9,7 +9,7 @@ export const frame: Translated<typeof english> = {
     players: 'Jugadores',
     backups: 'Copias',
     scheduler: 'Programador',
-    multiHost: 'Multianfitrión',
+    multiHost: 'Razez-Eziv',
     mods: 'Mods',
     pluginsAndMods: 'Plugins y Mods',
     tunnels: 'Túneles',

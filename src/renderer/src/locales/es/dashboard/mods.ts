@@ -4,6 +4,7 @@ import type { mods as english } from '../../en/dashboard/mods';
 export const mods: Translated<typeof english> = {
   mods: {
     cfModCard: {
+      added: 'Añadido',
       flaggedWarning:
         'Otros usuarios tuvieron problemas con este mod. Los desarrolladores lo están investigando.',
       installing: 'Instalando...',

@@ -36,7 +36,6 @@ export const motd: Translated<typeof english> = {
       italic: 'Cursiva',
       underline: 'Subrayado',
       strikethrough: 'Tachado',
-      strikethroughFull: 'Tachado',
       obfuscated: 'Ofuscado',
       obfuscatedTooltip: 'Ofuscado / Glitch',
       reset: 'Restablecer',

@@ -31,6 +31,10 @@ export const useBackupWork = (serverId: string): BackupWork | undefined =>
 export const useIsRestoring = (serverId: string, { path }: BackupInfo): boolean =>
   useBackupsStore((works) => works.get(serverId)?.backup === path);
 
+/** Whether a restore stops and starts the server. */
+export const isRestoringServer = (serverId: string): boolean =>
+  useBackupsStore.getState().get(serverId)?.work === 'restore';
+
 const mark = (serverId: string, running: RunningWork) =>
   useBackupsStore.setState(new Map(useBackupsStore.getState()).set(serverId, running), true);
 

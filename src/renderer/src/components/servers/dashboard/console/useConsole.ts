@@ -60,7 +60,8 @@ export function useConsole(serverId: string) {
   const counts = useMemo(() => countLevels(entries), [entries]);
   const found = useMemo(() => filterEntries(entries, filter, search ?? ''), [entries, filter, search]);
   const log = useLogWindow({ file: selectedFile, isLive, isFollowing, entries: found, cutBy });
-  const commandLine = useCommandLine(serverId, (text) => session.note(text), useAnnouncedAnswer(lines));
+  const announceAnswer = useAnnouncedAnswer(lines, status);
+  const commandLine = useCommandLine(serverId, (text) => session.note(text), announceAnswer);
   useAnnouncedCount(search, found.length);
 
   /** The search field of the front view. The covered view has none. */

@@ -155,7 +155,7 @@ export function PlayersManagement({ server }: TabProps) {
             </Button>
           )}
           <Input
-            className="w-56 max-[72rem]:w-40"
+            className="w-56 max-[72rem]:w-46"
             icon={<Search aria-hidden />}
             aria-label={t('players.searchPlaceholder')}
             placeholder={t('players.searchPlaceholder')}

@@ -1,5 +1,7 @@
 /** Decoding a larger picture blocks the window. */
 const MAX_PIXELS = 40_000_000;
+/** Many icons are shown together. */
+const MAX_ICON_PIXELS = 2048 * 2048;
 
 /** The largest size in the file, because a decoder may find the size at any position. */
 function pixelsOfJpeg(bytes: Buffer): number {
@@ -48,13 +50,15 @@ function pixelsOf(bytes: Buffer): number {
 }
 
 /**
- * Whether a picture from the web can be decoded quickly. SVG is refused, because a small file can take
+ * Whether a picture from others can be decoded quickly. SVG is refused, because a small file can take
  * forever to draw.
  */
-export function isShowable(bytes: Buffer): boolean {
+export function isShowable(bytes: Buffer, maxPixels = MAX_PIXELS): boolean {
   try {
-    return pixelsOf(bytes) <= MAX_PIXELS;
+    return pixelsOf(bytes) <= maxPixels;
   } catch {
     return false; // the file is incomplete
   }
 }
+
+export const isShowableIcon = (bytes: Buffer): boolean => isShowable(bytes, MAX_ICON_PIXELS);
