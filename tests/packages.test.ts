@@ -11,7 +11,7 @@ import { installGame } from '../sandbox/game';
 import { createUpdateFeed } from '../sandbox/stand-ins/updates';
 import { makePackages } from '../scripts/package.mjs';
 import { feedName, writeFeed } from '../scripts/packaging/feed.mjs';
-import { ownSystem } from '../scripts/packaging/systems.mjs';
+import { ownSystem, SYSTEMS } from '../scripts/packaging/systems.mjs';
 import { freePort, RunningApplication, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
@@ -47,6 +47,11 @@ let signingKey: string;
 beforeAll(async () => {
   mkdirSync('dist/test-users', { recursive: true });
   shop = mkdtempSync(join(process.cwd(), 'dist/test-users', `user-${process.pid}-shop-`));
+  const launcher = join(shop, 'programs/portablemc', SYSTEMS[ownSystem() as keyof typeof SYSTEMS].programs);
+  mkdirSync(launcher, { recursive: true });
+  writeFileSync(join(launcher, 'portablemc'), '');
+  writeFileSync(join(launcher, 'LICENSE.txt'), 'Its terms');
+  vi.stubEnv('VEZORIVARIVE_PROGRAMS', join(shop, 'programs'));
   const made = { systems: [ownSystem()], out: shop, kinds: ['folder'], usesOwnNode: true, say: () => {} };
   expect(await makePackages(made)).toBe(true);
   present = join(shop, `${NAME}-${version}-${ownSystem()}.tar.gz`);
@@ -124,6 +129,7 @@ test('a package runs where it is unpacked, and updates itself without changing s
   expect(readFileSync(join(application, 'LICENSES.txt'), 'utf8')).toMatch(
     /SIL OPEN FONT LICENSE[\s\S]*GNU LESSER GENERAL PUBLIC LICENSE/,
   );
+  expect(readdirSync(join(application, 'resources/portablemc'))).toEqual(['LICENSE.txt', 'portablemc']);
   expect(filesIn(application).filter((file) => /\.(tsx?|map)$/.test(file))).toEqual([]);
   const native =
     "import('@napi-rs/keyring').then(() => import('node-datachannel')).then(() => console.log('fine'))";
@@ -131,7 +137,11 @@ test('a package runs where it is unpacked, and updates itself without changing s
   expect(loaded).toMatchObject({ stdout: 'fine\n', stderr: '' });
 
   await writeServer({});
-  const preferences = { initialSetupCompleted: true, lastSeenVersion: version, closeBehavior: 'tray' };
+  const preferences = {
+    initialSetupCompleted: true,
+    lastSeenVersion: version,
+    discordPresenceEnabled: false,
+  };
   writeFileSync(join(user.userData, 'user-preferences.json'), JSON.stringify(preferences));
   const port = await freePort();
   const first = user.start({
@@ -140,7 +150,7 @@ test('a package runs where it is unpacked, and updates itself without changing s
     env: world.env,
   });
   const before = await seen(await first.attach(port));
-  expect(before).toMatchObject({ version, preferences: { closeBehavior: 'tray' } });
+  expect(before).toMatchObject({ version, preferences: { discordPresenceEnabled: false } });
   expect(await first.exited, first.output).toBe(0);
 
   // The old version has started the new one.
@@ -161,6 +171,12 @@ test('a package runs where it is unpacked, and updates itself without changing s
   const entries = join(user.home, '.local/share/applications');
   const [entry = ''] = readdirSync(entries).filter((name) => name.endsWith('.desktop'));
   expect(readFileSync(join(entries, entry), 'utf8')).toContain(`/${NAME}/vezorivarive`);
+
+  // Without the application's files, the window cannot ask what closing should do, and closes at once.
+  const page = await second.attach(port);
+  rmSync(application, { recursive: true });
+  await page.close({ runBeforeUnload: true });
+  await vi.waitUntil(() => !isAlive(pid), { timeout: 20_000 });
 });
 
 test('a failed update is reported, and a downloaded one waits for running servers', async () => {

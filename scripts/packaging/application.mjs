@@ -1,7 +1,16 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { writeLicenses } from './licenses.mjs';
+import { IS_LICENSE, writeLicenses } from './licenses.mjs';
 import { npmPackage } from './npm-packages.mjs';
 import { ownSystem, SYSTEMS } from './systems.mjs';
 
@@ -75,6 +84,9 @@ function addPrograms(folder, system) {
     const target = join(folder, 'resources', to, from + ending);
     cpSync(source, target, { dereference: true });
     chmodSync(target, 0o755);
+    for (const name of readdirSync(dirname(source)).filter((entry) => IS_LICENSE.test(entry))) {
+      cpSync(join(dirname(source), name), join(dirname(target), name), { dereference: true });
+    }
     return [];
   });
 }
@@ -107,7 +119,7 @@ if [ -e "$program.old" ] && [ "$1" != --version ]; then
     exit $code
   fi
   # The computer was switched off, or all processes were killed, during the first start of the new version.
-  [ -e "/proc/$first/exe" ] || come_back "$@"
+  grep -qs . "/proc/$first/cmdline" || come_back "$@"
 fi
 
 exec "$here/node/node" "$here/dist/main.js" "$@"

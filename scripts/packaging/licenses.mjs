@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-const IS_LICENSE = /^(licen[cs]e|copying|notice)/i;
+export const IS_LICENSE = /^(licen[cs]e|copying|notice)/i;
 
 /** Packages that are only needed for the build, but whose own text becomes part of the result. */
 const ALSO_BUNDLED = ['node_modules/tailwindcss'];

@@ -1,3 +1,4 @@
+import { killIfExitHangs } from '#node/exit';
 import { errorOf, failureOf } from '#node/failure';
 import { services } from '#node/services';
 import { application } from './application';
@@ -73,20 +74,18 @@ async function start(): Promise<void> {
     if (application.isQuiting) return;
     // The next start must not be redirected to this process, which has no window.
     await lock.release();
-    await reportStartFailure(error, desktop);
-    process.exit(1);
+    await endWithFailure(error, desktop);
   }
 }
 
 /** Also shows a dialog: an application started by a click has no terminal. */
-async function reportStartFailure(error: unknown, desktop = createDesktop()): Promise<void> {
+async function endWithFailure(error: unknown, desktop = createDesktop()): Promise<void> {
   const { message } = errorOf(failureOf(error));
   console.error(message);
   const title = `${application.name} cannot start`;
   await desktop.showMessage({ kind: 'error', title, message, buttons: ['OK'] }).catch(() => {});
+  killIfExitHangs();
+  process.exit(1);
 }
 
-start().catch(async (error: unknown) => {
-  await reportStartFailure(error);
-  process.exit(1);
-});
+start().catch((error: unknown) => endWithFailure(error));

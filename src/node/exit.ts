@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { hasFileThreads } from './folders/file-thread';
 
 const EXIT_LIMIT_MS = 2000;
 
@@ -7,7 +8,8 @@ const EXIT_LIMIT_MS = 2000;
  * never responds.
  */
 export function killIfExitHangs(): void {
-  if (!process.getActiveResourcesInfo().some((resource) => resource.startsWith('FSReq'))) return;
+  const isWaiting = process.getActiveResourcesInfo().some((resource) => resource.startsWith('FSReq'));
+  if (!isWaiting && !hasFileThreads()) return;
   const kill = `setTimeout(() => { try { process.kill(${process.pid}, 'SIGKILL'); } catch {} }, ${EXIT_LIMIT_MS})`;
   spawn(process.execPath, ['-e', kill], { detached: true, stdio: 'ignore', windowsHide: true }).unref();
 }

@@ -12,9 +12,17 @@ it('delivers the pending message once the page has its data', async () => {
   runWhenPageListens(saying('last wish'));
   expect(happened).toEqual([]);
 
-  const comesUp = { kind: 'message', channel: 'GLOBAL_LISTENERS_READY', args: [] } as const;
-  await receiveFromPage({} as ShellWindow, comesUp);
+  const tell = (channel: string) =>
+    receiveFromPage({} as ShellWindow, { kind: 'message', channel, args: [] });
+  await tell('GLOBAL_LISTENERS_READY');
   await vi.waitFor(() => expect(happened).toEqual(['filled', 'last wish']));
   runWhenPageListens(saying('at once'));
   expect(happened.at(-1)).toBe('at once');
+
+  // The page has failed, and the user lets it try again.
+  await tell('GLOBAL_LISTENERS_ENDED');
+  runWhenPageListens(saying('after the failure'));
+  expect(happened.at(-1)).toBe('at once');
+  await tell('GLOBAL_LISTENERS_READY');
+  await vi.waitFor(() => expect(happened.at(-1)).toBe('after the failure'));
 });

@@ -45,6 +45,9 @@ export const whenWindowReady = (): Promise<unknown> =>
 
 export const currentMainWindow = (): ShellWindow | undefined => current;
 
+/** The main window while its page can ask the user something. */
+export const listeningWindow = (): ShellWindow | undefined => (pageListens ? current : undefined);
+
 /** Follows the page's own messages. Call once, before the first window exists. */
 export function listenToPage(deepLinks: DeepLinks, fill: () => Promise<void>): void {
   listen('GLOBAL_LISTENERS_READY', ({ window }) => {
@@ -58,6 +61,10 @@ export function listenToPage(deepLinks: DeepLinks, fill: () => Promise<void>): v
       handshake?.filled();
       if (startsHidden) markWindowReady();
     });
+  });
+  listen('GLOBAL_LISTENERS_ENDED', () => {
+    pageListens = false;
+    deepLinks.pageListens(undefined);
   });
   listen('RENDERER_OK_TO_SHOW', () => handshake?.pageReady());
 }
@@ -74,7 +81,7 @@ function mayClose(window: ShellWindow, host: Host): boolean {
     hideToTray(window).catch((error) => console.error('[Window] Could not hide the window:', error));
     return false;
   }
-  quitOrAsk(host, pageListens ? window : undefined);
+  quitOrAsk(host, listeningWindow());
   return false;
 }
 

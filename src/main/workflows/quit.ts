@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { killIfExitHangs } from '#node/exit';
 import { runSteps, type Step } from '#node/steps';
 import { application } from '../application';
 import type { Host, QuitReason } from '../lifecycle/host';
@@ -140,13 +140,4 @@ export async function quit(host: Host, reason: QuitReason = 'user'): Promise<voi
   });
   killIfExitHangs();
   process.exit(0);
-}
-
-const EXIT_LIMIT_MS = 2000;
-
-/** Node's own exit waits for every pending file access, even on a drive that never responds. */
-function killIfExitHangs(): void {
-  if (!process.getActiveResourcesInfo().some((resource) => resource.startsWith('FSReq'))) return;
-  const kill = `setTimeout(() => { try { process.kill(${process.pid}, 'SIGKILL'); } catch {} }, ${EXIT_LIMIT_MS})`;
-  spawn(process.execPath, ['-e', kill], { detached: true, stdio: 'ignore', windowsHide: true }).unref();
 }

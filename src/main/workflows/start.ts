@@ -9,6 +9,7 @@ import {
   bringToFront,
   createWindow,
   currentMainWindow,
+  listeningWindow,
   listenToPage,
   runWhenPageListens,
   whenWindowReady,
@@ -102,7 +103,7 @@ const handlerFamilies: readonly Step<Host>[] = [
   {
     name: 'requests for preferences',
     run: (host) => {
-      const quit = () => quitOrAsk(host, mainWindow());
+      const quit = () => quitOrAsk(host, listeningWindow());
       registerUserPreferencesHandlers({ quit, mainWindow, desktop: host.desktop });
     },
   },
@@ -220,7 +221,7 @@ export const startSteps: readonly Step<Host>[] = [
   {
     name: 'open tray',
     run: (host) => {
-      const quit = () => quitOrAsk(host, mainWindow());
+      const quit = () => quitOrAsk(host, listeningWindow());
       return openTray({ ...host, quit, mainWindow, runWhenPageListens, servers: serversForTray }, host);
     },
     mode: 'background',

@@ -171,6 +171,11 @@ function serve(): void {
 
 type Results = readonly (FileResult<FileTask> | undefined)[];
 
+let running = 0;
+
+/** A thread that waits for a silent drive runs on after its end was requested. */
+export const hasFileThreads = (): boolean => running > 0;
+
 /**
  * Works on many small files in a thread of its own. Synchronous system calls there are faster than the thread pool
  * that all files share, and block no other work.
@@ -181,9 +186,11 @@ export class FileThread {
   #hasEnded = false;
 
   constructor() {
+    running += 1;
     this.#worker.on('message', (results: Results) => this.#waiting.shift()?.(results));
     this.#worker.on('error', (error) => console.warn('[Files] The thread for small files has ended:', error));
     this.#worker.on('exit', () => {
+      running -= 1;
       this.#hasEnded = true;
       for (const answer of this.#waiting.splice(0)) answer([]);
     });

@@ -1,10 +1,12 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, open, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { acquireInstanceLock } from './index';
 
 /** A start of the application, reduced to the lock: prints the result, then the command lines of later starts. */
@@ -116,3 +118,36 @@ test('a start names a data folder that is not writable', async () => {
     failure: { code: 'dataFolderNotWritable', values: { folder: file } },
   });
 });
+
+test.runIf(canMount)('a start names a data folder on a read-only drive', async () => {
+  const drive = join(home, 'read-only');
+  using _mounted = smallDisk(drive, '1m');
+  execFileSync('mount', ['-o', 'remount,ro', drive]);
+  const folder = join(drive, 'data');
+  await expect(acquireInstanceLock(folder, [], () => false)).rejects.toMatchObject({
+    failure: { code: 'dataFolderNotWritable', values: { folder } },
+  });
+});
+
+test.runIf(canMount && existsSync('/dev/fuse'))(
+  'a start names a drive that does not answer',
+  async () => {
+    const drive = join(home, 'silent');
+    await mkdir(drive);
+    // No process reads the requests that the system writes to this file.
+    const requests = await open('/dev/fuse', 'r+');
+    const options = 'fd=3,rootmode=40000,user_id=0,group_id=0';
+    execFileSync('mount', ['-i', '-t', 'fuse', '-o', options, 'none', drive], {
+      stdio: ['ignore', 'pipe', 'pipe', requests.fd],
+    });
+    try {
+      await expect(acquireInstanceLock(join(drive, 'data'), [], () => false)).rejects.toMatchObject({
+        failure: { code: 'folderSilent' },
+      });
+    } finally {
+      execFileSync('umount', ['--lazy', drive]);
+      await requests.close();
+    }
+  },
+  15_000,
+);

@@ -1,6 +1,6 @@
 import { chmod, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { abortableSleep } from '#node/cancellation';
+import { abortable, abortableSleep, timeLimit } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { InstanceLock } from '../types';
@@ -15,7 +15,7 @@ import {
 } from './claims';
 import { listen, passCommandLine } from './conversation';
 
-/** How long a running instance may take to answer. */
+/** How long a running instance or the folder's drive may take to answer. */
 const TIMEOUT_MS = 5000;
 
 type CommandLine = readonly string[];
@@ -86,6 +86,14 @@ async function replaceDeadClaim(
   return { held: true, onSecondStart: (take) => starts.listen(take), release: leave };
 }
 
+async function createFolder(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  await chmod(folder, 0o700);
+}
+
+/** The system's codes for a folder that cannot be written. Creating one on a read-only drive gives ENOENT. */
+const NOT_WRITABLE = ['EPERM', 'EACCES', 'ENOTDIR', 'EEXIST', 'EROFS', 'ENOENT'];
+
 /**
  * Makes this process the only instance for the user-data folder, or passes its command line to the running
  * instance. An instance that is quitting keeps the lock until the end, because two instances must never
@@ -97,20 +105,23 @@ export async function acquireInstanceLock(
   isEnding: () => boolean,
 ): Promise<InstanceLock> {
   const folder = join(userDataDir, 'instance');
-  try {
-    await mkdir(folder, { recursive: true });
-    await chmod(folder, 0o700);
-  } catch (error) {
-    if (!['EPERM', 'EACCES', 'ENOTDIR', 'EEXIST'].includes(codeOf(error) ?? '')) throw error;
-    throw new FailureError('dataFolderNotWritable', { folder: userDataDir }, { cause: error });
-  }
+  const withLimit = <Value>(work: Promise<Value>): Promise<Value> =>
+    abortable(work, timeLimit(TIMEOUT_MS)).catch((cause) => {
+      throw cause?.name === 'TimeoutError'
+        ? new FailureError('folderSilent', { folder: userDataDir }, { cause })
+        : cause;
+    });
+  await withLimit(createFolder(folder)).catch((cause) => {
+    if (!NOT_WRITABLE.includes(codeOf(cause) ?? '')) throw cause;
+    throw new FailureError('dataFolderNotWritable', { folder: userDataDir }, { cause });
+  });
   const started = performance.now();
   for (;;) {
-    const latest = await latestClaim(folder);
+    const latest = await withLimit(latestClaim(folder));
     const outcome = latest ? await passCommandLine(addressOf(folder, latest), argv, TIMEOUT_MS) : 'hung up';
     if (typeof outcome === 'object') return { held: false, ending: outcome.ending };
     if (latest && outcome === 'gone') {
-      const lock = await replaceDeadClaim(folder, latest, isEnding);
+      const lock = await withLimit(replaceDeadClaim(folder, latest, isEnding));
       if (lock) return lock;
     } else if (outcome === 'silent' || performance.now() - started > TIMEOUT_MS) {
       return { held: false, ending: false };

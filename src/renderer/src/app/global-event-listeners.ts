@@ -124,7 +124,7 @@ export function initializeGlobalEventListeners(): () => void {
     return () => {};
   }
   return () => {
-    dispose();
     host().ipc.send('GLOBAL_LISTENERS_ENDED');
+    dispose();
   };
 }

@@ -18,7 +18,7 @@ test('the channel table and the lists of the generic calls are complete, without
     ['INVOKE_LIST', 274, 274],
     ['ON_LIST', 67, 67],
     ['REMOVE_ALL_LIST', 33, 33],
-    ['SEND_LIST', 22, 22],
+    ['SEND_LIST', 23, 23],
   ]);
 });
 

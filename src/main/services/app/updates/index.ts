@@ -5,6 +5,7 @@
 import { watchFile } from 'node:fs';
 import { messageOf } from '#node/errors';
 import { FailureError, refusalOf } from '#node/failure';
+import { exists } from '#node/paths';
 import { services } from '#node/services';
 import type { ManualUpdateCheckResult } from '#shared/types/contract/app/updates';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -32,11 +33,15 @@ const WATCH_MS = 5000;
 /** Undefined where a package manager or the user updates the application. */
 let updater: Promise<Updater | undefined> = Promise.resolve(undefined);
 
-/** Tells the user when a package manager has installed another version while this one runs. */
+/** Tells the user when a package manager has replaced or removed the application while it runs. */
 async function reportInstalledVersion(): Promise<string | undefined> {
   const version = await installedVersion();
-  if (!version || version === application.version) return undefined;
-  sendToRenderer('UPDATE_DOWNLOADED', { version, installs: 'done' });
+  const isComplete = await exists(application.mainScript);
+  if (isComplete && (!version || version === application.version)) return undefined;
+  const update = version
+    ? ({ version, installs: 'done' } as const)
+    : ({ version: application.version, installs: 'removed' } as const);
+  sendToRenderer('UPDATE_DOWNLOADED', update);
   return version;
 }
 

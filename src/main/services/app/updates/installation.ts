@@ -15,6 +15,13 @@ interface Package {
 const readPackage = async (folder: string): Promise<Package> =>
   JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'));
 
+/** Whether the application itself lies in a folder, not only its updates. */
+export const containsApplication = (folder: string): Promise<boolean> =>
+  readPackage(folder).then(
+    ({ installation }) => installation === 'folder',
+    () => false,
+  );
+
 async function readInstallation(): Promise<Installation> {
   if (!application.isPackaged) return 'checkout';
   try {

@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
+import { constants } from 'node:fs';
 import {
+  access,
   chmod,
   copyFile,
   link,
@@ -15,19 +17,21 @@ import {
 } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { type ArchiveEntry, extractTarGz } from '#node/archive';
-import { messageOf } from '#node/errors';
+import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { exists } from '#node/paths';
 import { isAlive, runProgram } from '#node/processes';
 import { replaceFile, replaceWithCopy } from '#node/safe-file';
 import { application } from '../../../application';
 import { createDiskSpaceCheck } from './disk-space-check';
-import type { Installed } from './installation';
+import { containsApplication, type Installed } from './installation';
 
 /** How an installation is replaced by a new version. */
 export interface UpdateInstaller {
   /** The ending of the download files that this installation can use. */
   readonly ending: string;
+  /** Throws when this user may not add versions. */
+  checkAccess(): Promise<void>;
   /** Prepares a new version beside the current one. Throws when the new version does not run on this computer. */
   prepare(file: string, version: string): Promise<void>;
   isPrepared(version: string): Promise<boolean>;
@@ -55,13 +59,24 @@ const remove = (path: string) => rm(path, { recursive: true, force: true, maxRet
 
 const namesIn = (folder: string): Promise<readonly string[]> => readdir(folder).catch(() => []);
 
-/** Whether any run of the application, also with other user data, uses the version in a folder. */
+/** What one user may not delete stays until its owner starts the application. */
+const unlessForbidden = (removal: Promise<void>) =>
+  removal.catch((error) => {
+    if (!['EACCES', 'EPERM'].includes(codeOf(error) ?? '')) throw error;
+  });
+
+/** The program of a process. Of other users' processes only the command line can be read. */
+async function readProgram(pid: string): Promise<string | undefined> {
+  const commandLine = () => readFile(join('/proc', pid, 'cmdline'), 'utf8').catch(() => '');
+  return readlink(join('/proc', pid, 'exe')).catch(async () => (await commandLine()).split('\0')[0]);
+}
+
+/** Whether any run of the application, also of another user, uses the version in a folder. */
 async function isRunning(folder: string): Promise<boolean> {
-  const node = join(folder, 'node', 'node');
-  const programs = (await namesIn('/proc'))
-    .filter((name) => /^\d+$/.test(name))
-    .map((pid) => readlink(join('/proc', pid, 'exe')).catch(() => ''));
-  return (await Promise.all(programs)).includes(node);
+  const pids = (await namesIn('/proc')).filter((name) => /^\d+$/.test(name));
+  const programs = await Promise.all(pids.map(readProgram));
+  // A run that was started by a link shows only the application's name, so it may use any version.
+  return programs.includes(join(folder, 'node', 'node')) || programs.includes(application.name);
 }
 
 /**
@@ -83,6 +98,13 @@ export class InPlaceInstaller implements UpdateInstaller {
     this.#versions = `${program}.versions`;
     this.#old = `${program}.old`;
     this.#firstStartFile = `${program}.trial`;
+  }
+
+  async checkAccess(): Promise<void> {
+    await access(this.#versions, constants.W_OK).catch((cause) => {
+      if (codeOf(cause) === 'ENOENT') return;
+      throw new FailureError('updateFolderNotWritable', { folder: this.#versions }, { cause });
+    });
   }
 
   async prepare(file: string, version: string): Promise<void> {
@@ -115,7 +137,7 @@ export class InPlaceInstaller implements UpdateInstaller {
       const isKept = pid
         ? isAlive(Number(pid))
         : name === current || isWanted(name) || (await isRunning(path));
-      if (!isKept) await remove(path);
+      if (!isKept) await unlessForbidden(remove(path));
     }
     await rmdir(this.#versions).catch(() => {});
   }
@@ -124,16 +146,19 @@ export class InPlaceInstaller implements UpdateInstaller {
     const current = await this.#readCurrentVersion();
     // Another run may have installed a newer version just now.
     if (current && current !== application.version) return;
-    const isFirstUpdate =
-      current && (await exists(this.#old)) && (await this.#readCurrentVersion(this.#old)) === undefined;
     await remove(this.#old);
     await remove(this.#firstStartFile);
-    if (!isFirstUpdate || (await isRunning(dirname(this.program)))) return;
-    // The user has unpacked the first version, so its files lie beside the program. They are deleted only now, because
-    // later files with these names may belong to the user.
-    for (const name of await namesIn(join(this.#versions, current))) {
-      if (name !== basename(this.program)) await remove(join(dirname(this.program), name));
-    }
+    if (current) await unlessForbidden(this.#removeFirstVersion(current));
+  }
+
+  /** Deletes the version that the user has unpacked, whose files lie beside the program. */
+  async #removeFirstVersion(current: string): Promise<void> {
+    const folder = dirname(this.program);
+    if (!(await containsApplication(folder)) || (await isRunning(folder))) return;
+    const names = await namesIn(join(this.#versions, current));
+    const others = names.filter((name) => ![basename(this.program), 'package.json'].includes(name));
+    // Without its `package.json`, files with these names may belong to the user, so it is deleted last.
+    for (const name of [...others, 'package.json']) await remove(join(folder, name));
   }
 
   async install(version: string, restart: readonly string[] | undefined): Promise<void> {
@@ -204,6 +229,9 @@ export class InPlaceInstaller implements UpdateInstaller {
 class WindowsInstaller implements UpdateInstaller {
   readonly ending = '-setup.exe';
   readonly #folder = join(application.userDataDir, 'updates', 'waiting');
+
+  /** Nothing to check: each user has an installation of their own. */
+  async checkAccess(): Promise<void> {}
 
   async prepare(file: string, version: string): Promise<void> {
     await mkdir(this.#folder, { recursive: true });

@@ -278,6 +278,7 @@ export class Updater {
       onProgress: (progress) => sendToRenderer('UPDATE_DOWNLOADING', progress),
     };
     try {
+      await this.installer.checkAccess();
       await this.#notes.update(() => ({}));
       await this.installer.clear((other) => other === version); // frees the disk space of other prepared versions
       await runSteps('Update', this.parts.workflow, { context: update });

@@ -2,6 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -55,6 +56,7 @@ ${start}
 `;
   writeFileSync(join(place, 'node', 'node'), node, { mode: 0o755 });
   writeFileSync(join(place, 'vezorivarive'), START_SCRIPT, { mode: 0o755 });
+  writeFileSync(join(place, 'package.json'), '{"installation":"folder"}');
 }
 
 function starts(): readonly string[] {
@@ -231,7 +233,7 @@ it.each([
       code: 'updateEndedAtStart',
       values: { version: '99.0.0' },
     });
-    expect(readdirSync(join(folder, 'app')).sort()).toEqual(['node', 'vezorivarive']);
+    expect(readdirSync(join(folder, 'app')).sort()).toEqual(['node', 'package.json', 'vezorivarive']);
     page.messages.length = 0;
     await later.runAutoUpdateCheck('startup');
     await run().finishEarlierUpdate();
@@ -279,6 +281,15 @@ it('an update never leaves the user without a program, and deletes the old versi
   expect(existsSync(`${program}.old`), 'another version runs').toBe(true);
   const { application } = await import('../../../application');
   application.version = '99.0.0';
+  const node = join(folder, 'app/node/node');
+  copyFileSync('/bin/sleep', node);
+  const otherRun = spawn(node, ['60']);
+  after.push(() => otherRun.kill());
+  await once(otherRun, 'spawn');
+  await renewal.confirm();
+  expect(existsSync(node), 'another run still uses the old version').toBe(true);
+  otherRun.kill();
+  await once(otherRun, 'exit');
   await renewal.confirm();
   expect(readdirSync(join(folder, 'app')).sort()).toEqual([
     'mine.txt',
