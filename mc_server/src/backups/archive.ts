@@ -7,6 +7,7 @@ import { throwIfAborted } from '#node/cancellation';
 import { flushFolder } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { open, stat } from '#node/folders/disk';
+import type { BeginStep } from '#node/folders/folder-timeout';
 import { renameWhenFree, whenFree } from '#node/safe-file';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import type { BackupType, ContentLists } from '#shared/types/control/backups';
@@ -31,6 +32,7 @@ export interface ArchiveOptions {
   readonly signal?: AbortSignal;
   /** Finishes the archive even if the game has written meanwhile, and marks that in the archive's name. */
   readonly mayMixStates?: boolean;
+  readonly beginStep: BeginStep;
 }
 
 function throwIfMixed({ signal, mayMixStates }: ArchiveOptions): void {
@@ -43,6 +45,15 @@ interface FinishedArchive {
   readonly locked: readonly string[];
 }
 
+/** Creates the backup folder if necessary, and removes unfinished archives of earlier backups. */
+export async function prepareBackupsFolder(backupsDir: string): Promise<void> {
+  await mkdir(backupsDir, { recursive: true });
+  const names = (await readdir(backupsDir)).filter(isUnfinishedBackup);
+  for (const name of names) await rm(join(backupsDir, name)).catch(() => {});
+  if (names.length === 0) return;
+  trace('removing stale temp zips before new archive', { backupsDir, names: names.slice(0, 20) });
+}
+
 /**
  * Archives the server folder. The archive gets its final name only when it is complete, on the disk and readable: an
  * unfinished one is never listed as a backup.
@@ -51,23 +62,24 @@ export async function createBackupArchive(
   type: BackupType,
   serverDir: string,
   backupsDir: string,
-  options: ArchiveOptions = {},
+  options: ArchiveOptions,
 ): Promise<FinishedArchive> {
-  await mkdir(backupsDir, { recursive: true });
-  await removeLeftovers(backupsDir);
+  const beginAccess = () => options.beginStep(backupsDir);
   const begunAt = new Date();
   const aside = join(backupsDir, `temp-${nameOfBackup(begunAt, type)}`);
   let path: string;
   let locked: readonly string[];
   try {
-    const zip = await ZipWriter.create(aside);
+    const zip = await ZipWriter.create(aside, beginAccess);
     try {
       locked = await pack(zip, serverDir, options);
       await zip.end();
     } finally {
       await zip.close();
     }
+    beginAccess();
     await assertReadable(aside, zip.entries);
+    beginAccess();
     throwIfMixed(options); // the game may have written after the last read
     path = join(backupsDir, nameOfBackup(begunAt, type, options.signal?.aborted));
     await renameWhenFree(aside, path);
@@ -77,14 +89,6 @@ export async function createBackupArchive(
   }
   await flushFolder(backupsDir);
   return { path, locked };
-}
-
-/** Removes unfinished archives of earlier backups. */
-async function removeLeftovers(backupsDir: string): Promise<void> {
-  const names = (await readdir(backupsDir)).filter(isUnfinishedBackup);
-  for (const name of names) await rm(join(backupsDir, name)).catch(() => {});
-  if (names.length === 0) return;
-  trace('removing stale temp zips before new archive', { backupsDir, names: names.slice(0, 20) });
 }
 
 /** A file that is being archived, with its state when it was opened. */
@@ -155,6 +159,7 @@ async function readBlock(handle: FileHandle, from: number, size: number): Promis
 
 /** Returns the names of the locked files that are left out. */
 async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions): Promise<readonly string[]> {
+  options.beginStep(serverDir);
   const begunAt = new Date();
   const manifest = new ManifestWriter(begunAt);
   const reader = new SourceReader(options.savedLengths);
@@ -181,6 +186,7 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
       const { path, name, stats, size, handle } = file;
       if (at === 0) zip.begin({ name, modifiedAt: stats.mtime, mode: stats.mode, maxSize: size });
       await zip.write(block);
+      options.beginStep(serverDir);
       if (at + BLOCK_SIZE < size) continue;
       zip.finish();
       for (let [above, place] = [posix.dirname(name), dirname(path)]; !folders.has(above); ) {

@@ -1,6 +1,10 @@
 import { stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { isWithin } from '#node/paths';
+
+/** How long a backup drive may take to respond at first. Some disks sleep between two backups. */
+export const WAKE_MS = 15_000;
 
 /** The backup folder of a server: its own `backups`, or a folder that the user has chosen. */
 export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): string {
@@ -32,6 +36,7 @@ export async function findBackup(
 ): Promise<string> {
   assertBackupPath(backupPath, resolveBackupsDir(serverDir, backupsRoot));
   const path = resolve(backupPath);
-  if (!(await stat(path)).isFile()) throw new Error(`${path} is no file`);
+  const found = await withFolderTimeout(dirname(path), () => stat(path), WAKE_MS);
+  if (!found.isFile()) throw new Error(`${path} is no file`);
   return path;
 }

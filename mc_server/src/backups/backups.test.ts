@@ -210,9 +210,40 @@ test.each([
     expect(await said({}, 'first')).toEqual(all);
     expect(await said({ skipSaveBarrier: true }, 'second')).toEqual([]);
     writeFileSync(setup.backupsRoot, 'no folder');
-    expect(await said({ backupsRoot: setup.backupsRoot }, 'third')).toEqual(all);
+    expect(await said({ backupsRoot: setup.backupsRoot }, 'third')).toEqual([]);
   },
 );
+
+describe.skipIf(process.platform === 'win32')('a backup drive that no longer responds', () => {
+  const SILENT = { at: '-test-\\w+/backups', code: 'SILENT' };
+
+  test.each<[when: string, fault: Fault, said: readonly string[]]>([
+    ['before the backup', SILENT, []],
+    ['during the backup', { ...SILENT, after: 'appendFile .*temp-backup' }, ['disabled', 'enabled']],
+  ])('%s does not keep the game from saving or the service from ending', async (_, fault, said) => {
+    const { folder, backupsRoot } = setup;
+    await installGame(folder);
+    putFiles(folder, { 'world/region/r.0.0.mca': randomBytes(5_000_000) });
+    const service = await setup.start([fault]);
+    await service.post('/start', { ramMB: 64 });
+    const console = await service.watch();
+    await console.until(/Done/);
+    for (let count = 0; count < 20; count++) {
+      const { status, body } = await service.post('/backups', { backupsRoot });
+      const failure = { code: 'folderSilent', values: { folder: backupsRoot } };
+      expect([status, body.failure]).toEqual([500, failure]);
+    }
+    expect((await service.post('/backups/list', { backupsRoot })).body.backups).toEqual([]);
+    await service.post('/command', { command: 'say now' });
+    await console.until(/Server\] now/);
+    expect(console.lines.flatMap((line) => /saving is now (\w+)/.exec(line)?.[1] ?? [])).toEqual(said);
+    expect((await service.post('/backups')).status).toBe(200);
+    const asked = performance.now();
+    await service.end();
+    expect(performance.now() - asked).toBeLessThan(20_000);
+    expect(existsSync(join(folder, 'world/level.dat'))).toBe(true);
+  });
+});
 
 /** A Bedrock server that needs a moment to save, and writes on while it holds still. */
 const BEDROCK = `#!/bin/sh

@@ -1,11 +1,12 @@
 import { describeBackup } from '#node/backup-files';
 import { withFullDriveName } from '#node/failure';
+import { withFolderTimeout, withStepTimeout } from '#node/folders/folder-timeout';
 import { checkWorldsAreFree } from '#node/open-worlds';
 import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { isServerRunning } from '../game';
-import { type ArchiveOptions, createBackupArchive } from './archive';
-import { resolveBackupsDir } from './backup-paths';
+import { type ArchiveOptions, createBackupArchive, prepareBackupsFolder } from './archive';
+import { resolveBackupsDir, WAKE_MS } from './backup-paths';
 import { pruneAutomaticBackups } from './list';
 import { askSavedLengths, flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
@@ -38,18 +39,32 @@ export async function createBackup(request: BackupRequest): Promise<FinishedBack
   const backupsDir = resolveBackupsDir(serverDir, request.backupsRoot);
   return runExclusively(async () => {
     trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });
+    const prepare = () => prepareBackupsFolder(backupsDir).catch(withFullDriveName(backupsDir));
+    await withFolderTimeout(backupsDir, prepare, WAKE_MS);
     const { content } = request;
-    const { path, locked } = await archivePausedWorld(request.skipSaveBarrier === true, (options) =>
-      createBackupArchive(type, serverDir, backupsDir, { ...options, content }).catch(
-        withFullDriveName(backupsDir),
-      ),
-    );
-    await pruneAutomaticBackups(backupsDir, keep, path);
-    return { backup: await describeBackup(path), locked };
+    const archive = (options: PausedWorld) =>
+      withStepTimeout(
+        backupsDir,
+        (beginStep) =>
+          createBackupArchive(type, serverDir, backupsDir, { ...options, content, beginStep }).catch(
+            withFullDriveName(backupsDir),
+          ),
+        STEP_MS,
+      );
+    const { path, locked } = await archivePausedWorld(request.skipSaveBarrier === true, archive);
+    const finish = async () => {
+      await pruneAutomaticBackups(backupsDir, keep, path);
+      return { backup: await describeBackup(path), locked };
+    };
+    return withStepTimeout(backupsDir, finish, STEP_MS);
   });
 }
 
+/** How long a backup, and a game that waits for it, may wait for a single access to a drive. */
+const STEP_MS = 60_000;
 const MOST_ATTEMPTS = 3;
+
+type PausedWorld = Pick<ArchiveOptions, 'savedLengths' | 'signal' | 'mayMixStates'>;
 
 /**
  * Archives the world while a running game pauses its saves, and starts again when the game writes meanwhile. The last
@@ -57,7 +72,7 @@ const MOST_ATTEMPTS = 3;
  */
 async function archivePausedWorld<Archive>(
   callerHoldsGame: boolean,
-  archive: (options: ArchiveOptions) => Promise<Archive>,
+  archive: (options: PausedWorld) => Promise<Archive>,
 ): Promise<Archive> {
   for (let attempt = 1; ; attempt++) {
     await waitForStop();

@@ -1,5 +1,6 @@
 import { readFile, realpath, rm, stat } from 'node:fs/promises';
 import { join, posix, relative, sep } from 'node:path';
+import { isInnerPath } from '#node/archive';
 import { RESTORED_LINKS } from '#node/backup-files';
 import { codeOf } from '#node/errors';
 import { endInterruptedExchanges, realFolderPath } from '#node/folders/exchange';
@@ -139,7 +140,7 @@ export async function endInterruptedRestore(serverDir: string): Promise<string |
 async function readLinksNote(path: string): Promise<LinksNote> {
   try {
     const { links, ...note }: Partial<LinksNote> = JSON.parse(await readFile(path, 'utf8'));
-    return { ...note, links: Array.isArray(links) ? links : [] };
+    return { ...note, links: Array.isArray(links) ? links.filter(isInnerPath) : [] };
   } catch (error) {
     if (codeOf(error) === 'ENOENT' || error instanceof SyntaxError) return { links: [] };
     throw error;

@@ -1,15 +1,20 @@
 import { mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { backupsIn, hasDefaultName, isMixedBackup } from '#node/backup-files';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
-import { findBackup, resolveBackupsDir } from './backup-paths';
+import { findBackup, resolveBackupsDir, WAKE_MS } from './backup-paths';
 
 /** An unreadable folder counts as empty; a folder that is not allowed for backups is an error. */
 export async function listBackupArchives(backupsRoot?: unknown): Promise<readonly BackupInfo[]> {
   const folder = resolveBackupsDir(config().serverDir, backupsRoot);
-  try {
+  const list = async () => {
     await mkdir(folder).catch(() => {}); // never creates the server folder itself, whose drive may be disconnected
-    return await backupsIn(folder);
+    return backupsIn(folder);
+  };
+  try {
+    return await withFolderTimeout(folder, list, WAKE_MS);
   } catch {
     return [];
   }
@@ -34,5 +39,6 @@ export async function pruneAutomaticBackups(
 }
 
 export async function deleteBackupArchive(backupPath: string, backupsRoot?: unknown): Promise<void> {
-  await rm(await findBackup(config().serverDir, backupPath, backupsRoot));
+  const path = await findBackup(config().serverDir, backupPath, backupsRoot);
+  await withFolderTimeout(dirname(path), () => rm(path), WAKE_MS);
 }

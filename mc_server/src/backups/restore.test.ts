@@ -211,6 +211,37 @@ describe('a restore', () => {
     ]);
   });
 
+  test('takes no notes about unfinished work from a forged backup', async () => {
+    const forged = {
+      '.vezorivarive/backup-manifest.json': '{"v":1,"files":{}}',
+      '.mc_server-restored-links.json': '{"links":["world"],"isUndone":true}',
+      'vezorivarive-restore-swap-1.json': '{"folder":"world","pid":1,"state":"exchanging","kept":[]}',
+      'old-server-1/level.dat': 'theirs',
+    };
+    putFiles(setup.backupsRoot, { 'forged.zip': await zipOf(forged) });
+    putFiles(setup.folder, { 'world/level.dat': 'mine' });
+    const service = await setup.start();
+    expect((await setup.restore(service, join(setup.backupsRoot, 'forged.zip'))).status).toBe(200);
+    expect((await service.post('/backups/settle', {})).status).toBe(200);
+    expect(readFileSync(join(setup.folder, 'world/level.dat'), 'utf8')).toBe('mine');
+  });
+
+  test.skipIf(process.platform === 'win32')(
+    'ends when the drive of the backup no longer responds',
+    async () => {
+      putFiles(setup.folder, { 'world/level.dat': 'old', 'world/region/r.0.0.mca': 'old' });
+      const path = await setup.backUp(await setup.start());
+      putFiles(setup.folder, { 'world/level.dat': 'new' });
+      const service = await setup.start([
+        { at: 'read .*-test-\\w+/backups', code: 'SILENT', after: 'mkdir .*swap' },
+      ]);
+      const failure = { code: 'folderSilent', values: { folder: setup.backupsRoot } };
+      expect((await setup.restore(service, path)).body.failure).toEqual(failure);
+      expect(readFileSync(join(setup.folder, 'world/level.dat'), 'utf8')).toBe('new');
+      expect(await setup.backUp(service, {})).toContain(setup.folder);
+    },
+  );
+
   test('restores only the world from an archive without a server', async () => {
     const made = { 'Castle/level.dat': 'old', 'Castle_nether/level.dat': 'old', 'plugins/new.jar': 'new' };
     putFiles(setup.backupsRoot, { 'castle.zip': await zipOf(made) });

@@ -11,6 +11,7 @@ import { rename } from '#node/folders/disk';
 import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/folders/exchange';
 import type { FileAttributes } from '#node/folders/file-thread';
 import { flushTree } from '#node/folders/flush';
+import { type BeginStep, withStepTimeout } from '#node/folders/folder-timeout';
 import { isThere, walkTree } from '#node/folders/tree';
 import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
@@ -56,6 +57,12 @@ const BEDROCK_CONFIG_FILES = [
   'allowlist.json',
   'usercache.json',
 ];
+
+/** Notes about unfinished work on this computer. No backup contains them, but the next start would obey forged ones. */
+const OWN_NOTE = /^\.mc_server/i;
+
+/** How long a restore may wait for a single file of its archive. Some files have many gigabytes. */
+const FILE_MS = 5 * 60_000;
 
 /** By restore id. A cancellation may arrive before the request that starts the restore. */
 const cancellations = new Map<string, AbortController>();
@@ -103,7 +110,8 @@ async function restoreUnlessCancelled(
   };
   const restore = async () => {
     throwIfAborted(signal);
-    const { rights, manifest: text = '' } = await readBackupDirectory(archive);
+    const readDirectory = () => readBackupDirectory(archive);
+    const { rights, manifest: text = '' } = await withStepTimeout(dirname(archive), readDirectory, FILE_MS);
     const world = await worldNameOf(serverDir);
     const worldsOnly = worldOnlyFolders({ path: archive, names: [...rights.keys()] }, world);
     enter('stop_server_for_restore');
@@ -119,7 +127,9 @@ async function restoreUnlessCancelled(
     // The user may have deleted the folder and restore it for that reason.
     const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
     const isWanted = (path: string) =>
-      !leftOut.includes(path) && (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
+      !OWN_NOTE.test(path) &&
+      !leftOut.includes(path) &&
+      (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
     const names = [...rights.keys()].filter((name) => isWanted(entryPath(name)));
     const manifest = parseManifest(text);
     const backup = { archive, rights, manifest, isWanted, signal };
@@ -188,19 +198,23 @@ async function unpackBackup(
   folder: string,
   newServerDir: string | undefined,
 ): Promise<void> {
-  await extractZip(archive, folder, {
+  const source = dirname(archive);
+  const options = {
     signal,
     maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air and unpack to a thousand times the size of its archive
-    rename(name) {
+    rename(name: string) {
       const path = entryPath(name);
       return path !== BACKUP_MANIFEST_PATH && isWanted(path) ? pathInPart(path, part) : undefined;
     },
-    attributes(path) {
+    attributes(path: string) {
       const name = part.prefix + path;
       // Both are unknown when another program made the archive.
       return { mode: rights.get(name) || undefined, times: timesOf(manifest?.files[name]) };
     },
-  });
+  };
+  const extract = (beginStep: BeginStep) =>
+    extractZip(archive, folder, { ...options, onEntry: () => beginStep(source) });
+  await withStepTimeout(source, extract, FILE_MS);
   for (const [name, mode] of Object.entries(manifest?.folders ?? {})) {
     if (!Number.isInteger(mode)) continue;
     const inner = name === TOP_FOLDER ? undefined : pathInPart(entryPath(name), part);

@@ -42,6 +42,8 @@ const MAX_32 = 0xffff_ffff;
 /** Leaves room for content that grows when it is compressed. */
 const SURELY_32 = MAX_32 - 0x200_0000;
 const WRITE_SIZE = 1024 * 1024;
+/** Small enough for a slow drive to store it within seconds. */
+const MAX_UNSTORED = 16 * WRITE_SIZE;
 
 interface Entry {
   readonly info: ZipEntryInfo;
@@ -66,19 +68,25 @@ export class ZipWriter {
   #waiting: Buffer[] = [];
   #waitingSize = 0;
   #written: number;
+  #stored: number;
   #sum = 0;
 
-  /** `start` is above 0 when the file has other content before the archive. */
+  /**
+   * `start` is above 0 when the file has other content before the archive. `onAccess` is called before each access to
+   * the file.
+   */
   constructor(
     private readonly file: FileHandle,
     private readonly start = 0,
+    private readonly onAccess = () => {},
   ) {
     this.#written = start;
+    this.#stored = start;
   }
 
   /** Creates a file that only the user may read. Throws when the file exists. The caller closes it. */
-  static async create(path: string): Promise<ZipWriter> {
-    return new ZipWriter(await open(path, 'wx+', 0o600));
+  static async create(path: string, onAccess?: () => void): Promise<ZipWriter> {
+    return new ZipWriter(await open(path, 'wx+', 0o600), 0, onAccess);
   }
 
   get entries(): number {
@@ -132,7 +140,7 @@ export class ZipWriter {
     const size = this.#written + this.#waitingSize - start;
     this.#append(endOfDirectory(this.#entries, size, start));
     await this.#flush();
-    await flush(this.file);
+    await this.#store();
     await this.#readBack();
   }
 
@@ -160,13 +168,22 @@ export class ZipWriter {
     this.#waitingSize = 0;
     this.#written += bytes.length;
     this.#sum = crc32(bytes, this.#sum);
+    this.onAccess();
     await this.file.appendFile(bytes);
+    if (this.#written - this.#stored >= MAX_UNSTORED) await this.#store();
+  }
+
+  async #store(): Promise<void> {
+    this.onAccess();
+    await flush(this.file);
+    this.#stored = this.#written;
   }
 
   async #readBack(): Promise<void> {
     const buffer = Buffer.allocUnsafe(WRITE_SIZE);
     let sum = 0;
     for (let at = this.start; ; ) {
+      this.onAccess();
       const { bytesRead } = await this.file.read(buffer, 0, buffer.length, at);
       if (bytesRead === 0) break;
       sum = crc32(buffer.subarray(0, bytesRead), sum);

@@ -4,15 +4,24 @@ import { promises as files } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
 /**
- * `at` is searched for in an operation such as "rename /from/here -> /to/there"; `code` is the error, and "DIES" ends the
- * process. `after` waits for another operation first, and `times` limits how often the operation fails.
+ * `at` is searched for in an operation such as "rename /from/here -> /to/there"; `code` is the error, "DIES" ends the
+ * process, and "SILENT" blocks the operation and its thread for ever, as a disconnected network drive does. `after` waits
+ * for another operation first, and `times` limits how often the operation fails.
  * @type {{ at: string, code: string, after?: string, times?: number }[]}
  */
 const faults = JSON.parse(process.env.FAULTS ?? '[]');
 const past = [];
 
-/** Ends the process or throws if a fault is planned for this operation. */
-function strike(name, ...paths) {
+const { open } = files;
+
+const isSilent = faults.some(({ code }) => code === 'SILENT');
+if (isSilent) {
+  const { setTimeout } = globalThis;
+  globalThis.setTimeout = (work, ms, ...more) => setTimeout(work, ms >= 60_000 ? ms / 20 : ms, ...more);
+}
+
+/** Ends the process, throws or blocks if a fault is planned for this operation. */
+async function strike(name, ...paths) {
   const operation = `${name} ${paths.join(' -> ').replaceAll('\\', '/')}`;
   const fault = faults.find(
     ({ at, after, times }) =>
@@ -24,12 +33,15 @@ function strike(name, ...paths) {
   if (!fault) return;
   if (fault.code === 'DIES') process.kill(process.pid, 'SIGKILL');
   if (fault.times) fault.times -= 1;
+  if (fault.code === 'SILENT') return void (await open(process.env.SILENT_PIPE, 'r'));
   throw Object.assign(new Error(`${fault.code}: ${operation}`), { code: fault.code, path: paths[0] });
 }
 
 for (const name of [
   'mkdir',
   'open',
+  'readdir',
+  'stat',
   'lstat',
   'link',
   'copyFile',
@@ -41,14 +53,16 @@ for (const name of [
 ]) {
   const original = files[name];
   files[name] = async (...given) => {
-    strike(name, ...given.filter((value) => typeof value === 'string'));
+    await strike(name, ...given.filter((value) => typeof value === 'string'));
     const result = await original(...given);
     if (name !== 'open') return result;
-    const read = result.read.bind(result);
-    result.read = async (...how) => {
-      strike('read', String(given[0]));
-      return read(...how);
-    };
+    for (const use of ['read', 'appendFile', 'sync']) {
+      const usual = result[use].bind(result);
+      result[use] = async (...how) => {
+        await strike(use, String(given[0]));
+        return usual(...how);
+      };
+    }
     return result;
   };
 }

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -23,10 +24,16 @@ export class Setup {
   readonly folder = join(this.home, 'servers', 'My server');
   /** Outside the server folder. */
   readonly backupsRoot = join(this.home, 'backups');
+  /** Opening it to read blocks until another process writes. */
+  readonly #pipe = join(this.home, 'silent');
   readonly #services: TestService[] = [];
 
   async start(faults: readonly Fault[] = []): Promise<TestService> {
+    const isSilent = faults.some(({ code }) => code === 'SILENT');
+    if (isSilent && !existsSync(this.#pipe)) execFileSync('mkfifo', [this.#pipe]);
     const env = faults.length > 0 && {
+      UV_THREADPOOL_SIZE: '16',
+      SILENT_PIPE: this.#pipe,
       NODE_OPTIONS: preload(FAULTS),
       FAULTS: JSON.stringify(faults),
     };

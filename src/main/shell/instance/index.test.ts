@@ -149,5 +149,5 @@ test.runIf(canMount && existsSync('/dev/fuse'))(
       await requests.close();
     }
   },
-  15_000,
+  30_000,
 );

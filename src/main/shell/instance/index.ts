@@ -15,8 +15,10 @@ import {
 } from './claims';
 import { listen, passCommandLine } from './conversation';
 
-/** How long a running instance or the folder's drive may take to answer. */
+/** How long a running instance may take to answer. */
 const TIMEOUT_MS = 5000;
+/** How long the folder's drive may take. At the user's login it can be busy, or has to start turning. */
+const DRIVE_TIMEOUT_MS = 15_000;
 
 type CommandLine = readonly string[];
 
@@ -106,7 +108,7 @@ export async function acquireInstanceLock(
 ): Promise<InstanceLock> {
   const folder = join(userDataDir, 'instance');
   const withLimit = <Value>(work: Promise<Value>): Promise<Value> =>
-    abortable(work, timeLimit(TIMEOUT_MS)).catch((cause) => {
+    abortable(work, timeLimit(DRIVE_TIMEOUT_MS)).catch((cause) => {
       throw cause?.name === 'TimeoutError'
         ? new FailureError('folderSilent', { folder: userDataDir }, { cause })
         : cause;

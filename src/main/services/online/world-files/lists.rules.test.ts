@@ -62,6 +62,7 @@ it.each([
   ['fabric', 'mods/._lantern.jar', false],
   ['fabric', 'config/.lantern', true],
   ['fabric', '.mc_server_state.json', false],
+  ['fabric', 'vezorivarive-restore-swap-1.json', false],
   ['fabric', '.VezorIvarive/download/journal.json', false],
   ['fabric', 'ops.json.4711-0badcafe.tmp', false],
   ['paper', 'plugins/catalogue.jar', false],

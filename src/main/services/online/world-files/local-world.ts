@@ -100,20 +100,33 @@ class FolderListing {
     private readonly worldFolders: readonly string[],
   ) {}
 
-  async addFolder(above: string): Promise<void> {
+  async addFolder(above: string, isInWorld = false): Promise<void> {
     throwIfAborted(this.signal);
     const place = resolve(this.folder, above);
     const entries = await ignoreMissing(place, () => readdir(place, { withFileTypes: true }));
     if (!entries) return this.#addUnreadableName(above);
     await this.#spellLikeSettings(above, entries);
+    const isWorld = isInWorld || entries.some(({ name }) => name.startsWith('level.dat'));
+    for (const entry of entries) {
+      if (entry.isSymbolicLink()) await this.#checkLink(above + entry.name, isWorld);
+    }
     const files = entries.flatMap((entry) => (entry.isFile() ? this.#sharedPaths(above, entry) : []));
     for (let start = 0; start < files.length; start += AT_ONCE) {
       await Promise.all(files.slice(start, start + AT_ONCE).map((path) => this.#addFile(path)));
     }
     for (const entry of entries) {
       const path = `${above}${entry.name}/`;
-      if (entry.isDirectory() && this.isSharedFile(path)) await this.addFolder(path);
+      if (entry.isDirectory() && this.isSharedFile(path)) await this.addFolder(path, isWorld);
     }
+  }
+
+  /** Throws for a link to a world or in a world, because a world without these files would replace that of the others. */
+  async #checkLink(path: string, isInWorld: boolean): Promise<void> {
+    if (!this.isSharedFile(path) || !this.isSharedFile(`${path}/`)) return;
+    const place = join(this.folder, path);
+    const leadsToWorld = () => withFolderTimeout(place, () => exists(join(place, 'level.dat')));
+    if (isInWorld || this.worldFolders.includes(path) || (await leadsToWorld()))
+      throw new FailureError('sharedWorldLinked', { path: place });
   }
 
   /**

@@ -44,6 +44,7 @@ const COMMON = [
   '*.cloud_restore_bak_*',
   '.quorl-cf-server-pack/',
   '.quorl-modpack-prep/',
+  'vezorivarive-restore-swap-*',
   // The application's data about this computer, and files that it installs itself.
   '.vezorivarive/',
   '.vezorivarive-*',

@@ -256,6 +256,24 @@ it.each<[string, (folder: string) => void, string]>([
     'cannot be shared',
   ],
   [
+    'has the terrain of its world behind a link',
+    (folder) => {
+      putFiles(folder, { 'world/level.dat': '' });
+      symlinkSync(OTHER_DRIVE, join(folder, 'world', 'region'));
+    },
+    `${join('world', 'region')} is a link`,
+  ],
+  [
+    'has another world behind a link',
+    (folder) => symlinkSync(OTHER_DRIVE, join(folder, 'creative')),
+    'creative is a link',
+  ],
+  [
+    'has a part of its world on a disconnected drive',
+    (folder) => symlinkSync(join(root, 'disconnected'), join(folder, 'world_nether')),
+    'world_nether is a link',
+  ],
+  [
     'has its world in a folder that is never shared',
     (folder) => putFiles(folder, { 'server.properties': 'level-name=cache', 'cache/level.dat': '' }),
     'cannot be shared',
