@@ -189,6 +189,30 @@ it('an interrupted move keeps the world when a new folder was created in the old
   }
 });
 
+it('does not delete a moved folder while another program keeps its mark from being read', async () => {
+  const home = join(place, 'unreadable mark');
+  const [folder, target] = [join(home, 'a'), join(home, 'b')];
+  putFiles(folder, { 'level.dat': 'old' });
+  await new FolderJournal(join(home, 'journal.json')).rename(folder, target);
+  const settle = () =>
+    new FolderJournal(join(home, 'journal.json')).settle({ owned: [folder], endWorkers: async () => {} });
+
+  const { readFile } = files;
+  const refuse = async (...given: Parameters<typeof readFile>) => {
+    if (String(given[0]).startsWith(target))
+      throw Object.assign(new Error('The file is busy'), { code: 'EBUSY' });
+    return readFile(...given);
+  };
+  Object.assign(files, { readFile: refuse });
+  syncBuiltinESMExports();
+  await settle();
+  Object.assign(files, { readFile });
+  syncBuiltinESMExports();
+  expect(readdirSync(home).sort()).toEqual(['b', 'journal.json']);
+  await settle();
+  expect(filesIn(home)).toMatchObject({ 'a/level.dat': expect.stringMatching(/^old/) });
+});
+
 it('settling the work of the last run does not undo a move of this run', async () => {
   const home = join(place, 'moved while settling');
   const [folder, target] = [join(home, 'a'), join(home, 'b')];

@@ -28,12 +28,19 @@ interface WorkMark {
 
 const MARK = '.vezorivarive-work.json';
 
-/** The running or interrupted work on a folder. An incomplete mark counts as "creation". */
+/**
+ * The running or interrupted work on a folder. An incomplete mark counts as "creation". Throws when the mark cannot be
+ * read: a folder that was moved as a whole must not be taken for another one and deleted.
+ */
 export async function readWorkMark(folder: string): Promise<WorkMark | undefined> {
   const path = join(folder, MARK);
-  if (!(await lstat(path).catch(() => undefined))?.isFile()) return undefined;
+  const found = await lstat(path).catch((error) => {
+    if (!['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) throw error;
+  });
+  if (!found?.isFile()) return undefined;
+  const text = await readFile(path, 'utf8');
   try {
-    const { work, from } = JSON.parse(await readFile(path, 'utf8'));
+    const { work, from } = JSON.parse(text);
     return { work, from: typeof from === 'string' ? from : undefined };
   } catch {
     return { work: 'creation', isUnreadable: true };
