@@ -23,6 +23,13 @@ const manifest = 'Manifest-Version: 1.0\r\nImplementation-Version: 1.4.0\r\n';
 
 test.each<[string, Record<string, string>, object]>([
   [
+    'of a plugin with thousands of permissions',
+    {
+      'plugin.yml': `name: Lamp\npermissions:\n${"  lamp.use:\n    description: 'It''s light'\n".repeat(5000)}version: 2\n`,
+    },
+    { name: 'Lamp', version: '2' },
+  ],
+  [
     'of Fabric with raw line breaks',
     {
       'fabric.mod.json':

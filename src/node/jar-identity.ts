@@ -129,6 +129,10 @@ function readOldForge(text: string): JarIdentity {
   };
 }
 
+/** Longer descriptions are long because of these parts, which are not needed here. */
+const LONG_YAML = 64 * 1024;
+const LONG_PARTS = /^(?:permissions|commands):.*(?:\n(?:[ \t\r#-].*)?)*/gm;
+
 /** Accepts the same faulty YAML as servers: texts and lists that go on at the start of a line. */
 async function parseLooseYaml(text: string): Promise<Fields> {
   const { parse } = await import('./yaml');
@@ -143,7 +147,7 @@ async function parseLooseYaml(text: string): Promise<Fields> {
 }
 
 async function readPlugin(text: string): Promise<JarIdentity> {
-  const content = await parseLooseYaml(text);
+  const content = await parseLooseYaml(text.length > LONG_YAML ? text.replace(LONG_PARTS, '') : text);
   const { name, version, provides, depend, dependencies } = content;
   const { server, bootstrap } = fieldsOf(dependencies);
   const others = Object.entries(fieldsOf(server ?? bootstrap));

@@ -19,7 +19,7 @@ export interface BackoffOptions {
 export interface RetryOptions extends BackoffOptions {
   /** Retries after the first attempt; 4 by default. */
   readonly maxRetries?: number | null;
-  /** The latest start of a retry, counted from the first attempt; 0 for no limit. */
+  /** After a failure later than this, counted from the first attempt, there is no further retry; 0 for no limit. */
   readonly maxElapsedMs?: number;
   readonly signal?: AbortSignal;
   /** Called from the second failure on: one retry is always worthwhile, except after final errors. */

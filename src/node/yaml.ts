@@ -20,14 +20,14 @@ function check(text: string): void {
 type Options = yaml.ParseOptions & yaml.DocumentOptions & yaml.SchemaOptions;
 
 /** Errors do not quote the text, which may contain secrets; quoting a long line for each error would take hours. */
-const withLimits = (options: Options): Options => ({ ...options, prettyErrors: false });
+const withPlainErrors = (options: Options): Options => ({ ...options, prettyErrors: false });
 
 export function parse(text: string, options: Options = {}) {
   check(text);
-  return yaml.parse(text, withLimits(options));
+  return yaml.parse(text, withPlainErrors(options));
 }
 
 export function parseDocument(text: string, options: Options = {}) {
   check(text);
-  return yaml.parseDocument(text, withLimits(options));
+  return yaml.parseDocument(text, withPlainErrors(options));
 }

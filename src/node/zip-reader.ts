@@ -130,7 +130,7 @@ export class ZipReader {
     return [...this.records.keys()];
   }
 
-  /** The position of a file's content, or undefined for an empty file or an unsupported compression. */
+  /** Where a file's entry begins. Undefined for a folder, an encrypted file or an unsupported compression. */
   packed(entry: ZipEntry): ZippedFile | undefined {
     const record = this.records.get(entry);
     if (

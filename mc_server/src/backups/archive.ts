@@ -125,6 +125,8 @@ class SourceReader {
       return { path, name, stats, size, start };
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return undefined; // deleted since its folder was read
+      // Other programs lock parts of a file, or an empty file that holds no data. A world that cannot be opened at all
+      // must not be missing in a backup.
       const isLocked = codeOf(error) === 'EBUSY' && (handle || (await stat(path)).size === 0);
       if (!isLocked) throw new Error(`${path}: ${messageOf(error)}`, { cause: error });
       logError('[Backup][mc_server] skipped a file that another program has locked:', path);

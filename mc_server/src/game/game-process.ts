@@ -217,6 +217,7 @@ export class GameProcess {
       this.#wasCutOff = now - this.#lastOutputAt > graceMs || now > latest;
       return !this.#wasCutOff;
     };
+    // Windows has no signal that lets a game save, so only the time counts there.
     await this.#endAll({ graceMs, wasRequested: onWindows, needsMoreTime });
     if (await this.#closesWithin(1000)) return;
     // A process that has left the group still holds the outputs open.

@@ -139,8 +139,8 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
     const protection = await checkProtection(options);
     const scriptOptions = { ...protection.jvmOptions, nogui: !noNogui };
     const [java, ...args] = (await rewriteManagedStartScript(path, javaPath, scriptOptions)) ?? [];
-    // Started without a shell: the Windows console misreads a Java path with accents.
     javaSecurityStatus = protection.javaSecurityStatus;
+    // Started without a shell: the Windows console misreads a Java path with accents.
     if (java) return { command: java, args, javaSecurityStatus, hasWindow: noNogui };
     javaSecurityStatus = requireAgreement(options, 'verification-failed');
   } else {

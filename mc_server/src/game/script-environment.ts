@@ -44,6 +44,7 @@ async function asksForVersion(serverDir: string): Promise<boolean> {
 
 export async function scriptEnvironment(options: ScriptOptions): Promise<NodeJS.ProcessEnv> {
   const env = process.platform === 'win32' ? javaOnWindows(options) : await javaOnUnix(options);
+  // Also reaches scripts that call a Java by its full path.
   if (!(await asksForVersion(options.serverDir))) return { ...env, _JAVA_OPTIONS: optionsText(options) };
   const file = join(options.serverDir, ARGS_FILE);
   if (process.platform === 'win32' && existsSync(file)) {

@@ -4,6 +4,7 @@ import { abortableSleep } from '#node/cancellation';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { findScriptProcesses, hasFileAs } from '#node/game-process';
 import { isAlive } from '#node/processes';
+import { normalizeLogLine } from '#shared/rules/console-line';
 import { readGameVersion } from '#shared/rules/startup-line';
 import { logError } from '../log';
 import { followLog } from './follow-log';
@@ -31,9 +32,8 @@ const JAVA_FAILED = /^Error: |^Exception in thread "main"/;
 const SAME_FAILURE_MS = 1000;
 /** Scripts may run Java for its version or for an installer, but not this often. */
 const MAX_OTHER_JAVAS = 10;
-const CONTROL_SEQUENCES = /\x1b\[[\d;?]*[a-z]/gi;
-const STOPS = /Stopping (?:the )?server/;
-const CRASHES = /This crash report has been saved to|Encountered an unexpected exception/;
+const STOPS = /^Stopping (?:the )?server/;
+const CRASHES = /^(?:This crash report has been saved to|Encountered an unexpected exception)/;
 
 /** The process of a start script as `ScriptWatch` needs it. */
 interface WatchedScript {
@@ -45,6 +45,29 @@ interface WatchedScript {
   readonly pressKey: () => void;
   /** Receives the lines of a game that does not write to the console. */
   readonly onLogLine: (line: string) => void;
+}
+
+/** Presses a key when a script does nothing but wait. */
+class Answers {
+  #given = 0;
+  #idleSince = performance.now();
+
+  constructor(private readonly script: Pick<WatchedScript, 'silence' | 'pressKey'>) {}
+
+  scriptWorks(): void {
+    this.#idleSince = performance.now();
+  }
+
+  /** Returns false if the script still waits after all answers. */
+  giveIfIdle(): boolean {
+    const { silence, pressKey } = this.script;
+    if (Math.min(silence(), performance.now() - this.#idleSince) <= IDLE_MS) return true;
+    this.#idleSince = performance.now();
+    if (this.#given === MAX_ANSWERS) return false;
+    this.#given++;
+    pressKey();
+    return true;
+  }
 }
 
 /**
@@ -73,8 +96,8 @@ export class ScriptWatch {
 
   readLine(written: string): void {
     if (this.#hasEnded) return; // later output does not belong to this game
-    const line = written.replace(CONTROL_SEQUENCES, '');
-    this.#hasGame ||= readGameVersion(line) !== undefined; // the oldest versions have another log
+    const line = normalizeLogLine(written);
+    this.#hasGame ||= readGameVersion(written) !== undefined; // the oldest versions have another log
     if (JAVA_FAILED.test(line)) {
       const now = performance.now();
       this.#failedLaunches += Number(now - this.#lastFailureAt > SAME_FAILURE_MS);
@@ -128,39 +151,46 @@ export class ScriptWatch {
 
   /** Returns the ids of all Java processes until then. */
   async #endOfGame(script: WatchedScript): Promise<ReadonlySet<number>> {
-    const { pid, hasEnded, silence, pressKey } = script;
     const known = new Set<number>();
-    let answers = 0;
-    let idleSince = performance.now();
+    const game = await this.#findGame(script, known);
+    if (game) await this.#follow(game, script);
+    return known;
+  }
+
+  /**
+   * Waits for the game and adds all Java processes until then to `known`. Returns undefined if the game has ended
+   * already, or if the script will not start one.
+   */
+  async #findGame(script: WatchedScript, known: Set<number>): Promise<number | undefined> {
+    const { pid, hasEnded } = script;
+    const answers = new Answers(script);
     while (!(onWindows && hasEnded())) {
       const isOver = hasEnded();
       const { hasGame, javas, idle, others } = await this.look(pid);
       for (const found of javas) known.add(found);
       const java = javas.at(-1);
-      if (java && hasGame) {
-        await this.#follow(java, script);
-        break;
-      }
+      if (java && hasGame) return java;
       if (java) {
+        // An installer, or the game before the first line of its log.
         while (isAlive(java) && !(await this.#hasStarted())) await abortableSleep(WATCH_MS);
-        idleSince = performance.now();
+        answers.scriptWorks();
       }
-      if (!this.#hasGame && (this.#failedLaunches > 1 || known.size > MAX_OTHER_JAVAS)) break;
+      const isHopeless = this.#failedLaunches > 1 || known.size > MAX_OTHER_JAVAS;
+      if (isHopeless && !this.#hasGame) return undefined;
       if (java) continue;
-      if ((hasGame && known.size > 0) || (isOver && idle + others === 0)) break;
+
+      const gameHasEnded = hasGame && known.size > 0;
+      const allHaveEnded = isOver && idle + others === 0;
+      if (gameHasEnded || allHaveEnded) return undefined;
       // On Windows, other programs of the script are not found.
       const mayWork = onWindows ? !hasGame && this.#failedLaunches === 0 : others > 0 && !isOver;
-      if (mayWork) idleSince = performance.now();
-      if (Math.min(silence(), performance.now() - idleSince) > IDLE_MS) {
-        if (answers < MAX_ANSWERS) pressKey();
-        else if (!hasGame || isOver) break;
-        answers++;
-        idleSince = performance.now();
-      }
+      if (mayWork) answers.scriptWorks();
+      const waitsInVain = !answers.giveIfIdle();
+      if (waitsInVain && (!hasGame || isOver)) return undefined;
       const nextLook = performance.now() + LOOK_MS;
       while (hasEnded() === isOver && performance.now() < nextLook) await abortableSleep(WATCH_MS);
     }
-    return known;
+    return undefined;
   }
 
   /** Resolves at the end of the game. */

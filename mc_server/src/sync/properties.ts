@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { valueForGame } from '#shared/rules/game-settings';
 import {
+  type GameOfServer,
   levelNameOf,
   parseServerPropertiesRobust,
   propertiesTextFor,
@@ -10,11 +11,6 @@ import {
 import type { PropertyFields } from '#shared/types/control/sync';
 import { config } from '../configuration';
 import { changeServerProperties, parsePropertiesText } from '../files';
-
-interface GameOfServer {
-  readonly serverType: string;
-  readonly version: string;
-}
 
 type Field = Exclude<keyof PropertyFields, 'skipServerProperties'>;
 
@@ -37,7 +33,7 @@ const FLAGS: readonly Field[] = ['whitelist', 'pvp', 'onlineMode'];
  * Converts the text for the game version of the server, which may be older than the one that has written it. When an
  * old game has misread the name of its world, the world is stored under the misread name, and that name is kept.
  */
-function convertForGame(game: GameOfServer, text: string): string {
+function convertForGame(game: Required<GameOfServer>, text: string): string {
   const readable = propertiesTextFor(game, text);
   if (readable === text) return text;
   const present = parseServerPropertiesRobust(text);
@@ -55,7 +51,7 @@ function convertForGame(game: GameOfServer, text: string): string {
 /** Writes the fields of the record to `server.properties`, and returns the keys whose values have changed. */
 export async function applyPropertyFields(
   request: PropertyFields,
-  game: GameOfServer,
+  game: Required<GameOfServer>,
 ): Promise<readonly string[]> {
   if (request.skipServerProperties === true) return [];
   const { serverType, version } = game;

@@ -46,7 +46,7 @@ const MAX_ATTEMPTS = 3;
 
 /**
  * Copies the contents of a folder with permissions and times into another one, and replaces existing files. Links
- * inside the folder become links inside the copy. Broken links are kept. Files that other programs delete meanwhile are
+ * inside the folder become links inside the copy, also broken ones. Files that other programs delete meanwhile are
  * left out.
  */
 export async function copyTree(source: string, target: string, options: CopyOptions = {}): Promise<void> {

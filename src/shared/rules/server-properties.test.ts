@@ -4,9 +4,9 @@ import {
   levelNameOf,
   parseServerPropertiesRobust,
   propertiesTextFor,
-  serializeServerProperties,
   serializeServerPropertiesRobust,
   updateServerPropertiesRobust,
+  withProperties,
 } from './server-properties';
 
 const rewritten = (text: string, updates = {}) =>
@@ -151,7 +151,7 @@ describe('a value', () => {
   ])('with %s stays one value and is read unchanged', (_, value, written) => {
     expect(escapePropertyValueForFile(value)).toBe(written);
     const { lines, properties } = parseServerPropertiesRobust(
-      serializeServerProperties({ motd: value, pvp: true }),
+      withProperties('', { motd: value, pvp: true }).trimStart(),
     );
     expect(lines).toHaveLength(2);
     expect(properties).toEqual({ motd: value.replace(/\r\n?/g, '\n'), pvp: true });

@@ -46,7 +46,7 @@ export function escapePropertyValueForFile(value: PropertyValue, serverType?: st
   return (serverType === 'bedrock' ? text : forJava()).replaceAll('\n', '\\n');
 }
 
-interface GameOfServer {
+export interface GameOfServer {
   readonly serverType?: string;
   readonly version?: string;
 }
@@ -265,15 +265,10 @@ export const isOfOneComputer = (key: string): boolean => OF_ONE_COMPUTER.test(ke
 
 /** The name of the world's folder as text, because a world called "1.20" is not the world "1.2". */
 export function levelNameOf({ lines }: ParsedServerProperties): string {
+  // Some old files have the second name.
   for (const wanted of ['level-name', 'LevelName']) {
     const line = lines.findLast((candidate) => candidate.type === 'property' && candidate.key === wanted);
     if (line?.type === 'property' && line.text.trim()) return line.text.trim();
   }
   return 'world';
 }
-
-/** The text of a new file, without a final line break. */
-export const serializeServerProperties = (properties: Readonly<Record<string, PropertyValue>>): string =>
-  Object.entries(properties)
-    .map(([key, value]) => `${key}=${escapePropertyValueForFile(value)}`)
-    .join('\n');

@@ -23,7 +23,8 @@ const SECRET_AFTER_SIGN = new RegExp(
 /** As in request headers. "bearer token" and "bearer auth" are words in a sentence, not tokens. */
 const BEARER_TOKEN = /\b(bearer)\s+(?!(?:token|auth\w*)\b)[^\s,"'\\]+/gi;
 const SECRET_KEY = new RegExp(`(?:${SECRET_WORDS})$`, 'i');
-const USER_FOLDER = /[a-z]:([\\/])Users\1[^\\/]*/gi;
+/** In JSON, the backslashes are doubled. */
+const USER_FOLDER = /[a-z]:([\\/]{1,2})Users\1[^\\/\r\n]*/gi;
 
 /** Removes the user's home folder, name and secrets from a text. */
 export function redactText(text: string, home = homedir()): string {

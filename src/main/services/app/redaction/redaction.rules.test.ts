@@ -6,6 +6,11 @@ const HOME = '/home/ana';
 it.each([
   ['open /home/ana/VezorIvarive/eula.txt', 'open ~/VezorIvarive/eula.txt'],
   ['at D:\\users\\Ana Lee\\app\\main.js', 'at C:\\Users\\[user]\\app\\main.js'],
+  [
+    'C:\\Users\\Ana Lee\n[12:00:02] [Server thread/INFO]: Done',
+    'C:\\Users\\[user]\n[12:00:02] [Server thread/INFO]: Done',
+  ],
+  ['{"dir":"C:\\\\Users\\\\Ana Lee\\\\AppData"}', '{"dir":"C:\\\\Users\\\\[user]\\\\AppData"}'],
   ['at file:///C:/Users/ana/app/main.js:1:2', 'at file:///C:/Users/[user]/app/main.js:1:2'],
   ['get /x?access_token=abc, failed', 'get /x?access_token=[REDACTED], failed'],
   ['Password: hunter2 refused', 'Password=[REDACTED] refused'],

@@ -75,7 +75,7 @@ async function readProgram(pid: string): Promise<string | undefined> {
 async function isRunning(folder: string): Promise<boolean> {
   const pids = (await namesIn('/proc')).filter((name) => /^\d+$/.test(name));
   const programs = await Promise.all(pids.map(readProgram));
-  // A run that was started by a link shows only the application's name, so it may use any version.
+  // A run that was opened by a `vezorivarive://` address hides its command line, so it may use any version.
   return programs.includes(join(folder, 'node', 'node')) || programs.includes(application.name);
 }
 

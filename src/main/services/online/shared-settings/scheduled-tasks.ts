@@ -21,13 +21,13 @@ const isTask = (value: unknown): value is ScheduledTask => {
 };
 
 /**
- * Copies the named tasks from another member's list. New and changed tasks are switched off, so that no other member's
+ * Copies the tasks with these ids from another member's list. New and changed tasks are switched off, so that no other member's
  * commands run here without the user's consent. An unchanged task stays on or off as on this computer.
  */
 export function applyScheduledTasks(
   present: Tasks,
   incoming: readonly unknown[],
-  names: ReadonlySet<string>,
+  ids: ReadonlySet<string>,
 ): Tasks {
   const given = new Map(incoming.filter(isTask).map((task) => [task.id, task]));
   const withLocalState = (task: ScheduledTask, known?: ScheduledTask): ScheduledTask => {
@@ -44,12 +44,12 @@ export function applyScheduledTasks(
   const known = new Set(present.map(({ id }) => id));
   return [
     ...present.flatMap((task) => {
-      if (!names.has(task.id)) return [task];
+      if (!ids.has(task.id)) return [task];
       const changed = given.get(task.id);
       return changed ? [withLocalState(changed, task)] : [];
     }),
     ...[...given.values()]
-      .filter(({ id }) => names.has(id) && !known.has(id))
+      .filter(({ id }) => ids.has(id) && !known.has(id))
       .map((task) => withLocalState(task)),
   ];
 }

@@ -11,7 +11,10 @@ import { NO_VALUES, type SettingValues } from './compare-settings';
 interface TextForm {
   /** Undefined for an invalid text, such as a half-written file. */
   readonly read: (text: string, serverType?: string) => SettingValues | undefined;
-  /** Copies the named entries of `from` to `into`, and removes those that `from` lacks. All other text stays unchanged. */
+  /**
+   * Copies the named entries of `from` to the shared text `into`, and removes those that `from` lacks. All other text
+   * stays unchanged, except what must not be shared, such as ports and passwords.
+   */
   readonly copyEntries: (
     from: string,
     into: string,

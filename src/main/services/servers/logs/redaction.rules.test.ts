@@ -32,7 +32,7 @@ it.each([
   ['sent to ana.lee+mc@mail.example.org.', 'sent to [e-mail].'],
   [
     '{"folder":"D:\\\\Users\\\\ana\\\\x"} /home/ben/server /Users/cleo',
-    '{"folder":"D:\\\\Users\\\\[user]\\\\x"} /home/[user]/server /Users/[user]',
+    '{"folder":"C:\\\\Users\\\\[user]\\\\x"} /home/[user]/server /Users/[user]',
   ],
   ['USERNAME=ana\nPATH=x', 'USERNAME=[user]\nPATH=x'],
   ['--accessToken abc.def --version 1.20', '--accessToken [REDACTED] --version 1.20'],

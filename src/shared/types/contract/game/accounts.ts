@@ -40,6 +40,7 @@ export interface McAccountRequests {
   /** The account stays on the list and can be selected again without a password, unless `forget` is set. */
   MC_AUTH_CLEAR_ACTIVE: Request<[options?: { readonly forget: boolean }], McAccounts>;
   MC_LINKED_ACCOUNTS_LIST: Request<[], PlainResult<{ readonly accounts: readonly LinkedMcAccount[] }>>;
+  /** Selects the account that friends see and servers allow. The active account, which starts the game, stays. */
   MC_LINKED_ACCOUNTS_SELECT: Request<[uuid: string], PlainResult>;
   MC_LINKED_ACCOUNTS_CLEAR_SELECTION: Request<[], PlainResult>;
   MC_LINK_ACTIVE_ACCOUNT: Request<[], PlainResult>;

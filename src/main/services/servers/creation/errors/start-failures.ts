@@ -180,7 +180,15 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
     ],
   ],
   ['eula_not_accepted', ['you need to agree to the EULA', 'eula.txt']],
-  ['java_not_found', ['spawn ENOENT', 'Cannot find java', new RegExp(`${JAVA}.{0,80} not found`, 'i')]],
+  [
+    'java_not_found',
+    [
+      'spawn ENOENT',
+      /spawn .{0,300}java(?:\.exe)? ENOENT/i,
+      'Cannot find java',
+      new RegExp(`${JAVA}.{0,80} not found`, 'i'),
+    ],
+  ],
   [
     'download_error',
     [

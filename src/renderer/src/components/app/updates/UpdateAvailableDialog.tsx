@@ -79,7 +79,7 @@ interface UpdateMethodProps {
 }
 
 function updateMethodFor({ detectedManager, platform, updateCommand }: UpdateInfo) {
-  // Only an installation that can update itself comes without a command.
+  // Without a package manager, any command only means that the application cannot update itself.
   if (detectedManager === 'direct') return updateCommand ? ManualDownload : DirectUpdate;
   return platform === 'darwin' ? MacUpdate : PackageUpdate;
 }
