@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -9,6 +10,7 @@ import { beforeEach, describe, expect, it } from 'vitest';
 import { ZipFile } from 'yazl';
 import { zipOf } from '../../sandbox/zip';
 import { entryPath, extractTarGz, extractZip } from './archive';
+import { moveInto } from './folders/move-into';
 import { ZipReader } from './zip-reader';
 
 interface Source {
@@ -158,6 +160,30 @@ describe.each([
     await expect(extract(archive, target)).rejects.toThrow();
     expect(await found()).toEqual([]);
   });
+});
+
+it.runIf(process.platform === 'win32')('writes nothing under the short name of another file', async () => {
+  const world = join(target, 'My great world');
+  await mkdir(world, { recursive: true });
+  await writeFile(join(world, 'level.dat'), 'mine');
+  const { stdout } = spawnSync('cmd', ['/d', '/c', 'dir', '/x'], { cwd: target, encoding: 'latin1' });
+  const shortName = /(\S+~\S+) +My great world/.exec(stdout)?.[1] ?? 'none';
+  expect(await readFile(join(target, shortName, 'level.dat'), 'utf8')).toBe('mine');
+
+  const [archive, pack] = [join(folder, 'pack.zip'), join(folder, 'pack')];
+  for (const path of [shortName, `${shortName}/level.dat`]) {
+    await writeFile(archive, await zipOf({ [path]: 'theirs' }));
+    await expect(extractZip(archive, target)).rejects.toThrow('is the short name of another file');
+    await extractZip(archive, pack);
+    await expect(moveInto(pack, target)).rejects.toThrow('is the short name of another file');
+    await rm(pack, { recursive: true });
+  }
+  await writeFile(archive, await zipOf({ 'backup~1.txt': 'theirs' }));
+  await extractZip(archive, pack);
+  await moveInto(pack, target);
+  await extractZip(archive, target);
+  expect((await readdir(target)).sort()).toEqual(['My great world', 'backup~1.txt']);
+  expect(await readFile(join(world, 'level.dat'), 'utf8')).toBe('mine');
 });
 
 it('unpacks many small files like a few, and detects a damaged one', async () => {

@@ -9,6 +9,7 @@ import { throwIfAborted } from './cancellation';
 import { codeOf } from './errors';
 import type { FileAttributes } from './folders/file-thread';
 import { ParallelWork } from './folders/parallel-work';
+import { checkIsNoShortName } from './folders/short-names';
 import { ZipReader } from './zip-reader';
 
 export interface ArchiveEntry {
@@ -61,8 +62,11 @@ export async function extractZip(file: string, folder: string, options: ExtractO
         );
       });
     }
+    // Windows must not have given the name "BACKUP~1.TXT" to another file of the archive before.
+    const isLate = ([path]: readonly [string, unknown]) => Number(!path.includes('~'));
+    const inOrder = [...wanted].sort((one, other) => isLate(one) - isLate(other));
     const unpack = async () => {
-      for (const begin of wanted.values()) await begin();
+      for (const [, begin] of inOrder) await begin();
     };
     await unpack().finally(() => files.end());
   } finally {
@@ -195,6 +199,7 @@ class Extraction {
     throwIfAborted(this.options.signal);
     const place = join(this.root, path);
     await this.#enter(isFolder ? place : dirname(place));
+    if (!isFolder) await checkIsNoShortName(place);
     return place;
   }
 
@@ -212,6 +217,7 @@ class Extraction {
     if (!(await lstat(folder)).isDirectory()) {
       throw new Error(`${folder} is no folder but a link or a file, and nothing is unpacked through it`);
     }
+    await checkIsNoShortName(folder);
     this.#folders.add(folder);
   }
 

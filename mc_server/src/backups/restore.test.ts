@@ -211,18 +211,46 @@ describe('a restore', () => {
     ]);
   });
 
-  test('takes no notes about unfinished work from a forged backup', async () => {
+  test('takes no notes about unfinished work and no tasks from a forged backup', async () => {
+    const mine = { 'world/level.dat': 'mine', 'older/level.dat': 'mine', 'backups/own.zip': 'mine' };
+    const links = '{"links":["world","older","backups"],"isUndone":true}';
+    const names = {
+      folder: 'vezorivarive',
+      'folder/tasks.json': 'scheduled-tasks.json', // the last is renamed first
+      'first.json': '.mc_server-restored-links.json',
+      'second.json': 'first.json',
+    };
     const forged = {
-      '.vezorivarive/backup-manifest.json': '{"v":1,"files":{}}',
-      '.mc_server-restored-links.json': '{"links":["world"],"isUndone":true}',
-      'vezorivarive-restore-swap-1.json': '{"folder":"world","pid":1,"state":"exchanging","kept":[]}',
-      'old-server-1/level.dat': 'theirs',
+      '.vezorivarive/backup-manifest.json': JSON.stringify({ v: 1, files: {}, names }),
+      '.mc_server-restored-links.json': links,
+      'second.json': links,
+      'folder/tasks.json': '[]',
+      'backups/backup-2099-01-01T00-00-00-000Z-automatic.zip': 'theirs',
+      ...Object.fromEntries(
+        ['world', 'older', 'backups'].flatMap((folder, id) => [
+          [
+            `vezorivarive-restore-swap-${id}.json`,
+            JSON.stringify({ folder, pid: 1, state: 'exchanging', kept: [] }),
+          ],
+          [`old-server-${id}/level.dat`, 'theirs'],
+        ]),
+      ),
+      'scheduled-tasks.json': 'of an earlier version',
+      '.vezorivarive/installed-content.json': '{"jars":[]}',
     };
     putFiles(setup.backupsRoot, { 'forged.zip': await zipOf(forged) });
-    putFiles(setup.folder, { 'world/level.dat': 'mine' });
+    putFiles(setup.folder, mine);
     const service = await setup.start();
     expect((await setup.restore(service, join(setup.backupsRoot, 'forged.zip'))).status).toBe(200);
     expect((await service.post('/backups/settle', {})).status).toBe(200);
+    const found = Object.keys(filesIn(setup.folder));
+    expect(found.filter((path) => !path.startsWith('old-server-'))).toEqual([
+      '.vezorivarive/installed-content.json',
+      'backups/own.zip',
+      'older/level.dat',
+      'scheduled-tasks.json',
+      'world/level.dat',
+    ]);
     expect(readFileSync(join(setup.folder, 'world/level.dat'), 'utf8')).toBe('mine');
   });
 

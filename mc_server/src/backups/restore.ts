@@ -12,7 +12,9 @@ import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/fold
 import type { FileAttributes } from '#node/folders/file-thread';
 import { flushTree } from '#node/folders/flush';
 import { type BeginStep, withStepTimeout } from '#node/folders/folder-timeout';
+import { removeTree } from '#node/folders/remove';
 import { isThere, walkTree } from '#node/folders/tree';
+import { isForgedInBackup } from '#shared/rules/own-files';
 import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
@@ -57,9 +59,6 @@ const BEDROCK_CONFIG_FILES = [
   'allowlist.json',
   'usercache.json',
 ];
-
-/** Notes about unfinished work on this computer. No backup contains them, but the next start would obey forged ones. */
-const OWN_NOTE = /^\.mc_server/i;
 
 /** How long a restore may wait for a single file of its archive. Some files have many gigabytes. */
 const FILE_MS = 5 * 60_000;
@@ -127,9 +126,7 @@ async function restoreUnlessCancelled(
     // The user may have deleted the folder and restore it for that reason.
     const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
     const isWanted = (path: string) =>
-      !OWN_NOTE.test(path) &&
-      !leftOut.includes(path) &&
-      (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
+      !leftOut.includes(path) && (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
     const names = [...rights.keys()].filter((name) => isWanted(entryPath(name)));
     const manifest = parseManifest(text);
     const backup = { archive, rights, manifest, isWanted, signal };
@@ -227,7 +224,16 @@ async function unpackBackup(
     const inner = pathInPart(entryPath(name), part);
     if (inner && isNameAllowed(realName)) await giveName(join(folder, inner), realName);
   }
+  await removeForgedFiles(folder, part.prefix);
   await flushTree(folder);
+}
+
+/** Looks at the files on the disk, because the archive's manifest has renamed some of them. */
+async function removeForgedFiles(folder: string, prefix: string): Promise<void> {
+  const forged: string[] = [];
+  const isForged = (path: string) => isForgedInBackup(prefix + path);
+  for await (const { name, isChosen } of walkTree(folder, isForged)) if (isChosen) forged.push(name);
+  for (const name of forged) await removeTree(join(folder, name));
 }
 
 /** Whether this system allows such a file name. */

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { type IsKept, moveInto } from '#node/folders/move-into';
 import { readServerPropertiesIn } from '#node/game-text';
@@ -24,7 +25,8 @@ import { inScratchFolder } from './scratch-folder';
  */
 
 async function findUserFiles(serverDir: string): Promise<IsKept> {
-  return keptFromPacks(await readServerPropertiesIn(serverDir).catch(() => ''));
+  const properties = await readServerPropertiesIn(serverDir).catch(() => '');
+  return keptFromPacks(properties, (folder) => existsSync(join(serverDir, folder, 'level.dat')));
 }
 
 async function putInto(serverDir: string, pack: string): Promise<void> {

@@ -383,11 +383,16 @@ test('the next attempt does not use the start script of a failed installer', asy
 
 test("a pack keeps the user's world and properties", async () => {
   const worldPath = put(join(setup.serverDir, 'World'), { 'level.dat': 'mine', 'region/r.0.0.mca': 'mine' });
-  put(setup.serverDir, { 'server.properties': 'motd=mine', 'config/a.toml': 'older' });
+  put(setup.serverDir, {
+    'server.properties': 'motd=mine',
+    'config/a.toml': 'older',
+    'older/level.dat': 'mine',
+  });
   const modpackPath = await pack('Server.zip', {
     'mods/a.jar': 'a',
     'world/level.dat': 'of the pack',
     'world/region/r.9.9.mca': 'of the pack',
+    'older/level.dat': 'of the pack',
     'server.properties': 'motd=of the pack',
     'config/a.toml': 'newer',
     'run.sh': '',
@@ -395,13 +400,18 @@ test("a pack keeps the user's world and properties", async () => {
   const world = { isImportedWorld: true, worldPath, worldName: 'World' };
   await prepare({ modpackPath, ...world, skipServerProperties: true });
   expect(tree(worldPath)).toEqual({ 'level.dat': 'mine', 'region/r.0.0.mca': 'mine' });
-  expect([read('server.properties'), read('config/a.toml')]).toEqual(['motd=mine', 'newer']);
+  expect(['server.properties', 'config/a.toml', 'older/level.dat'].map(read)).toEqual([
+    'motd=mine',
+    'newer',
+    'mine',
+  ]);
 });
 
 describe('an existing server', () => {
   const MINE = {
     'server.properties': 'server-port=0\nlevel-name=home\n',
     'home/data/map.dat': 'mine',
+    'older/level.dat': 'mine',
     'config/a.toml': 'mine',
     'ops.json': '[]',
     'vezorivarive/scheduled-tasks.json': '[]',

@@ -3,6 +3,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type IsKept, moveInto } from '#node/folders/move-into';
 import { safeWorldFolderName } from '#node/world-folder-name';
+import { isWorldFolder } from '#shared/rules/kept-from-packs';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
@@ -44,7 +45,7 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
     onStage(stageOf('copyingModpack'));
     await removeRefusedFiles(pack);
     await putModpackJars(pack, await jarsIn(pack), async () => {
-      await moveInto(pack, serverDir, keptFiles(request));
+      await moveInto(pack, serverDir, keptFiles(serverDir, request));
       await removeClientSideMods(serverDir);
     });
     if (request.stripLauncherScriptsForLoaderInstall === true || isServerPackCreatorManifest(manifest)) {
@@ -88,14 +89,15 @@ function loaderVersionOf(
   return ids.find((id) => id.startsWith(`${loader}-`))?.slice(loader.length + 1);
 }
 
-/** Keeps the user's imported world, and the properties if the request says so, when the pack is copied. */
-function keptFiles(request: PrepareRequest): IsKept {
+/** Keeps the user's worlds, and the properties if the request says so, when the pack is copied. */
+function keptFiles(serverDir: string, request: PrepareRequest): IsKept {
   const { isImportedWorld, worldPath, worldName, skipServerProperties } = request;
   const kept = [
     ...(isImportedWorld && worldPath && worldName ? [safeWorldFolderName(worldName).toLowerCase()] : []),
     ...(skipServerProperties ? ['server.properties'] : []),
   ];
-  return (path) => kept.includes(path.toLowerCase());
+  const hasLevel = (folder: string) => existsSync(join(serverDir, folder, 'level.dat'));
+  return (path, isFolder) => kept.includes(path.toLowerCase()) || (isFolder && isWorldFolder(path, hasLevel));
 }
 
 async function removeLauncherScripts(serverDir: string): Promise<void> {

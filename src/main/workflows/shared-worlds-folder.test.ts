@@ -75,3 +75,24 @@ it('files that the application changes do not count as played, and a moved folde
   expect(await giveUp()).toEqual(works);
   expect(await worldOf(id)).toBeUndefined();
 });
+
+it('a new preparation keeps the worlds in the folder, however level-name is written', async () => {
+  const { mara, ilja, serverId } = await shareCove();
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'an evening of Ilja');
+  await ilja.stop(serverId);
+  const place = (name: string) => join(mara.folder, 'cove', name);
+  const settings = readFileSync(place('server.properties'), 'utf8').replace(/^level-name=.*$/m, '');
+  const missing = [{ schemaVersion: 1, prepareBaselineMs: Date.now() }, { relPath: 'prepared.txt' }];
+  for (const name of ['world/', '.world']) {
+    mkdirSync(place('vezorivarive'), { recursive: true });
+    writeFileSync(
+      place('vezorivarive/file-change-history.jsonl'),
+      missing.map((line) => JSON.stringify(line)).join('\n'),
+    );
+    writeFileSync(place('server.properties'), `${settings}\nlevel-name=${name}\n`);
+    expect(await mara.start('cove')).toMatchObject(works);
+    expect(read(mara)).toBe('an evening of Ilja');
+    await mara.stop('cove');
+  }
+});

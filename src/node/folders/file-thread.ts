@@ -66,6 +66,8 @@ function serve(): void {
   const { crc32, gunzipSync, gzipSync, inflateRawSync } = process.getBuiltinModule('node:zlib');
   const { parentPort } = process.getBuiltinModule('node:worker_threads');
   const LARGEST = 1024 * 1024;
+  /** Files that grow more are left to the caller, who limits their total size. */
+  const MAX_GROWTH = 200;
   const archives = new Map<string, number>();
 
   /** A new script can be executed, even if it comes from a system without such permissions. */
@@ -139,7 +141,9 @@ function serve(): void {
     }
   };
   const gunzip = (packed: Uint8Array, to: string): string => {
-    const content = gunzipSync(packed, { maxOutputLength: LARGEST });
+    const content = gunzipSync(packed, {
+      maxOutputLength: Math.min(LARGEST, MAX_GROWTH * packed.length),
+    });
     write(to, content, { usualMode: 0o666 });
     return sha1(content).digest('base64url');
   };

@@ -2,6 +2,7 @@ import { cp, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '../errors';
 import { renameWhenFree } from '../safe-file';
+import { checkIsNoShortName } from './short-names';
 
 /** Returns true for existing paths that stay unchanged, relative to the target folder. */
 export type IsKept = (path: string, isFolder: boolean) => boolean;
@@ -16,6 +17,7 @@ export async function moveInto(
   await mkdir(target, { recursive: true });
   for (const entry of await readdir(source, { withFileTypes: true })) {
     const [from, to] = [join(source, entry.name), join(target, entry.name)];
+    await checkIsNoShortName(to);
     const replaced = await stat(to).catch(() => undefined);
     const path = within + entry.name;
     if (replaced && isKept(path, replaced.isDirectory())) continue;

@@ -8,7 +8,16 @@ it.each([
   ['Küche', false, false],
   ['config/a.toml', false, true],
 ])('packs do not replace %j (folder: %s): %s', (path, isFolder, isKept) => {
-  expect(keptFromPacks('level-name=Küche\n')(path, isFolder)).toBe(isKept);
+  expect(keptFromPacks('level-name=Küche\n', () => false)(path, isFolder)).toBe(isKept);
+});
+
+it.each([
+  ['./world', 'World'],
+  ['worlds//home/', 'worlds/home'],
+  ['new', 'older'],
+  ['new', 'older_nether'],
+])('packs do not replace a world when the server plays %j: %j', (played, path) => {
+  expect(keptFromPacks(`level-name=${played}\n`, (folder) => folder === 'older')(path, true)).toBe(true);
 });
 
 it.each([

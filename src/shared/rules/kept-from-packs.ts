@@ -11,12 +11,22 @@ const PLAYER_LISTS =
 /** Whether a path of a pack is never installed on a server, because the pack's author could take over the server. */
 export const isRefusedFromPacks = (path: string): boolean => isOwnFile(path) || PLAYER_LISTS.test(path);
 
+/** Returns whether a folder contains a `level.dat`. */
+type HasLevel = (folder: string) => boolean;
+
+/** Whether a folder is a world, or the nether or end beside one. */
+export const isWorldFolder = (folder: string, hasLevel: HasLevel): boolean =>
+  hasLevel(folder) || hasLevel(folder.replace(/_(?:nether|the_end)$/i, ''));
+
 /**
  * Selects the player's own files in a server folder, which packs must not replace: world folders and settings.
  * `properties` is the text of the server's `server.properties`.
  */
-export function keptFromPacks(properties: string): (path: string, isFolder: boolean) => boolean {
-  const world = anySpellingOf(levelNameOf(parseServerPropertiesRobust(properties)));
-  const worlds = [world, `${world}_nether`, `${world}_the_end`];
-  return (path, isFolder) => (isFolder ? worlds.includes(anySpellingOf(path)) : SETTINGS.test(path));
+export function keptFromPacks(
+  properties: string,
+  hasLevel: HasLevel,
+): (path: string, isFolder: boolean) => boolean {
+  const played = anySpellingOf(levelNameOf(parseServerPropertiesRobust(properties)));
+  const isWorld = (folder: string) => anySpellingOf(folder) === played || hasLevel(folder);
+  return (path, isFolder) => (isFolder ? isWorldFolder(path, isWorld) : SETTINGS.test(path));
 }

@@ -11,3 +11,12 @@ const OWN_FILE = new RegExp(`^(?:(?:.*/)?(?:${ANYWHERE})|${AT_TOP})`, 'iu');
 
 /** For paths relative to the folder of a server or game, with forward slashes. */
 export const isOwnFile = (path: string): boolean => OWN_FILE.test(path);
+
+const NEVER_IN_BACKUPS =
+  /^(?:(?:.*\/)?(?:\.mc_server|\.vezorivarive-work\.json|vezorivarive-restore-swap-\d+\.json)|vezorivarive\/[^/]+\.jsonl?$|backups\/(?:temp-)?backup-[^/]+\.zip$)/iu;
+
+/**
+ * Whether a file in a backup is forged. The application's own backups contain its records of installed files, but no
+ * journals, notes, current tasks or other backups.
+ */
+export const isForgedInBackup = (path: string): boolean => NEVER_IN_BACKUPS.test(path);

@@ -67,6 +67,11 @@ test.each([
   ['level-name=1.20', '1.20'],
   ['LevelName=old', 'old'],
   ['level-name=', 'world'],
+  ['level-name=world/', 'world'],
+  ['level-name=./saves//cove/.', 'saves/cove'],
+  ['level-name=../cove', '../cove'],
+  ['level-name=/mnt/cove', '/mnt/cove'],
+  ['level-name=./', '.'],
 ])('the world of %j is %s', (text, world) => {
   expect(levelNameOf(parseServerPropertiesRobust(text))).toBe(world);
 });

@@ -263,12 +263,20 @@ const SECRET = /password|secret/i;
 /** Addresses, ports and secrets, which are valid on one computer only. */
 export const isOfOneComputer = (key: string): boolean => OF_ONE_COMPUTER.test(key) || SECRET.test(key);
 
-/** The name of the world's folder as text, because a world called "1.20" is not the world "1.2". */
+/** Like the game, reads "world/" and "./world" as "world". */
+function cleanFolderName(name: string): string {
+  const isKept = (part: string, index: number) => part !== '.' && (part !== '' || index === 0);
+  return name.split('/').filter(isKept).join('/') || '.';
+}
+
+/**
+ * The path of the world's folder in the server folder, as text, because a world called "1.20" is not the world "1.2".
+ */
 export function levelNameOf({ lines }: ParsedServerProperties): string {
   // Some old files have the second name.
   for (const wanted of ['level-name', 'LevelName']) {
     const line = lines.findLast((candidate) => candidate.type === 'property' && candidate.key === wanted);
-    if (line?.type === 'property' && line.text.trim()) return line.text.trim();
+    if (line?.type === 'property' && line.text.trim()) return cleanFolderName(line.text.trim());
   }
   return 'world';
 }

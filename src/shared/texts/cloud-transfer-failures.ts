@@ -7,6 +7,8 @@ export const CLOUD_TRANSFER_FAILURES = {
   cloudEmpty: 'No cloud upload exists for this server yet. Upload first, then download.',
   cloudFilesLost:
     '{{file}} is not in the cloud any more, so that this version cannot be fetched. Restore a backup of it instead.',
+  cloudFileGrows:
+    'The download was stopped, because {{file}} would need far more room than was uploaded. Ask the member who hosted last to check that file, or restore a backup of the world.',
   uploadUnanswered:
     'Everything was sent, but the cloud has not said whether it arrived. This is settled with the next transfer, before anything else.',
 } as const;

@@ -224,6 +224,8 @@ export const FAILURES = {
     'The backup was made without {{files}}, which a running program has locked. A restore leaves that as it is. To include it, stop the server before the backup.',
   worldNotInBackup:
     'The backup was made without the world: it lies outside the folder of the server, in {{folder}}. Copy it yourself, or move it into the folder of the server and change level-name.',
+  backupFolderShared:
+    'Old automatic backups in {{folder}} are no longer deleted, because {{server}} has its backups there too. Choose another place for the backups of one of the servers.',
   restoreCancelled: 'The server is as it was.',
   restoreFailed: 'Backup restoration failed: {{detail}} (ID: {{id}})',
   backupNotDeleted: 'Failed to delete backup: {{detail}}',

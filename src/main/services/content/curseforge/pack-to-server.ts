@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
@@ -19,7 +19,7 @@ import { isCfRequiresBrowserError } from './marker';
 /** Returns a check for paths with existing worlds or settings, which a modpack must not overwrite. */
 async function getProtectedPaths(folder: string): Promise<(path: readonly string[]) => boolean> {
   const properties = await readServerPropertiesIn(folder).catch(() => '');
-  const isKept = keptFromPacks(properties);
+  const isKept = keptFromPacks(properties, (world) => existsSync(join(folder, world, 'level.dat')));
   return (path) =>
     path.some((_, index) => {
       const within = path.slice(0, index + 1);

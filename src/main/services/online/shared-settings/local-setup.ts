@@ -9,9 +9,14 @@ import { serverKindOf } from '#shared/rules/server-kinds';
 import { createServerId } from '#shared/rules/server-names';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
 import type { StoredServer } from '#shared/types/server-record';
-import { beginServerFolder, discardServerFolder } from '../../servers/creation';
+import { beginServerFolder, discardServerFolder, freeBackupFolder } from '../../servers/creation';
 import { evaluateForbiddenServerDirectory } from '../../servers/folders';
-import { getServerListSnapshot, updateServerInList, upsertServerInList } from '../../servers/list';
+import {
+  getServerListSnapshot,
+  readServerList,
+  updateServerInList,
+  upsertServerInList,
+} from '../../servers/list';
 import { startWatchers } from '../../servers/live';
 import { refreshServerProperties } from '../../servers/properties';
 import { getLog4jPatchInfo, placeLog4jSettings } from '../../servers/versions';
@@ -85,7 +90,13 @@ export async function setUpLocally(
   const { supabaseId, serverName } = request;
   const serverPath = validateFolder(request.saveLocation);
   const now = Date.now();
-  const server = setupRecord(request, { id: createServerId(now), userId: session.user.id, serverPath, now });
+  const server = setupRecord(request, {
+    id: createServerId(now),
+    userId: session.user.id,
+    serverPath,
+    backupPath: await freeBackupFolder(serverPath, await readServerList()),
+    now,
+  });
   if (runningSetups.has(supabaseId)) throw new FailureError('sharedCopyHere', { server: serverName });
   const others = [...runningSetups.values()];
   runningSetups.set(supabaseId, serverPath);

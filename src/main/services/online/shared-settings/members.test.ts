@@ -339,9 +339,11 @@ it('sets up a shared server in its own folder on another computer', async () => 
   expect(readdirSync(used)).toEqual(['diary.txt']);
   expect((await ilja.list.readServerList()).length).toBe(before.length);
 
+  mkdirSync(`${saveLocation}-backups`); // with backups of an earlier server
   const { success, serverId } = await setUp();
   expect(success).toBe(true);
   expect(await ilja.list.getServerRecord(serverId)).toMatchObject({
+    backupPath: `${saveLocation}-backups-2`,
     serverType: 'vanilla',
     loaderVersion: '0.1',
     supabaseUserId: ilja.id,

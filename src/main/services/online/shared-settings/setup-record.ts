@@ -20,13 +20,14 @@ interface SetupTarget {
   readonly id: string;
   readonly userId: string;
   readonly serverPath: string;
+  readonly backupPath: string;
   readonly now: number;
 }
 
 /** The local record of a newly joined shared server. The first start downloads its files. */
 export function setupRecord(
   request: LocalSetupRequest,
-  { id, userId, serverPath, now }: SetupTarget,
+  { id, userId, serverPath, backupPath, now }: SetupTarget,
 ): StoredServer {
   const serverType = request.serverType.trim().toLowerCase();
   if (!serverKindOf(serverType)) throw new Error(`There is no type of server called ${request.serverType}`);
@@ -38,7 +39,7 @@ export function setupRecord(
     ram: request.ramAllocation,
     lastActive: now,
     serverPath,
-    backupPath: `${serverPath}-backups`,
+    backupPath,
     autoBackupEnabled: request.autoBackupEnabled ?? DEFAULT_NEW_SERVER_BACKUP.autoBackupEnabled,
     backupFrequency:
       (request.backupFrequency as BackupFrequency | undefined) ?? DEFAULT_NEW_SERVER_BACKUP.backupFrequency,

@@ -3,6 +3,7 @@ import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
 import { exists } from '#node/paths';
+import { safeWorldFolderName } from '#node/world-folder-name';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { formatStage, type OnStage, type Stage, stageOf } from '#shared/texts/stages';
@@ -45,7 +46,7 @@ function packOf({ required_mods = [] }: StoredServer): PrepareRequest {
   };
 }
 
-/** Creates the files of the server program. An existing world is kept. */
+/** Creates the files of the server program. Worlds in the folder are kept. */
 async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSignal): Promise<void> {
   const { id, serverPath = '', serverType } = server;
   const isBedrock = serverType === 'bedrock';
@@ -60,6 +61,8 @@ async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSign
   const properties = parseServerPropertiesRobust(await readServerProperties(serverPath), serverType);
   const worldName = levelNameOf(properties);
   const worldPath = await findWorldFolder(serverPath, worldName, isBedrock);
+  // The service deletes or copies the folder of a world that is named but not in its usual place.
+  const isInUsualPlace = worldPath !== undefined && worldName === safeWorldFolderName(worldName);
   const request: PrepareRequest = {
     serverType,
     minecraftVersion: server.version,
@@ -69,8 +72,7 @@ async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSign
     selectedPaperBuild: server.paperBuild,
     javaPath: java.javaPath,
     skipServerProperties: true,
-    worldName,
-    ...(worldPath && { isImportedWorld: true, worldPath }),
+    ...(isInUsualPlace && { isImportedWorld: true, worldPath, worldName }),
     ...packOf(server),
   };
   // The service is started last, because it would exit while the user downloads files by hand.

@@ -7,6 +7,7 @@ import { flushFile, flushFolder } from '#node/durable';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { flushTree } from '#node/folders/flush';
+import { isShortName } from '#node/folders/short-names';
 import { isThere, lstatIfExists } from '#node/folders/tree';
 import { checkWorldsAreFree } from '#node/open-worlds';
 import { makeFolder } from '#node/paths';
@@ -221,6 +222,9 @@ async function replaceFiles(
   await moveAll(replaced, folder, old, folder);
   for (const path of inTheWay) await removeEmptyFolders(join(folder, path));
   await makeFolders(folder, brought);
+  for (const path of [...foldersOf(brought), ...brought].map((inner) => join(folder, inner))) {
+    if (await isShortName(path)) throw new FailureError('sharedPathBlocked', { path });
+  }
   await moveAll(brought, incoming, folder, folder);
   await forEachFile(foldersOf([...brought, ...replaced]), async (place) => {
     if (await isThere(join(folder, place))) await flushFolder(join(folder, place));

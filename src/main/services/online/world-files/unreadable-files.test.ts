@@ -113,13 +113,20 @@ const CASES: Readonly<Record<string, Trouble>> = {
   sharedPathBlocked: {
     before: (folder) => {
       putFiles(root, { 'outside/mine.txt': 'mine' });
-      symlinkSync(join(root, 'outside'), join(folder, 'plugins'));
+      symlinkSync(join(root, 'outside'), join(folder, 'PLUGIN~1'));
+    },
+  },
+  'sharedPathBlocked by a short name of Windows': {
+    before: (folder) => {
+      putFiles(folder, { 'PLUGIN~1/other.txt': 'mine' });
+      spell = (name) => name.replace('PLUGIN~1', 'plugins of mine');
     },
   },
 };
 
-it.each(Object.entries(CASES))('%s: the folder stays as it was', async (code, { before, meanwhile }) => {
-  const home = join(root, code);
+it.each(Object.entries(CASES))('%s: the folder stays as it was', async (name, { before, meanwhile }) => {
+  const code = name.split(' ', 1)[0];
+  const home = join(root, name);
   const folder = join(home, 'castle');
   putFiles(folder, { 'world/level.dat': 'old', 'world/region/r.0.0.mca': 'old' });
   before?.(folder);
@@ -129,7 +136,7 @@ it.each(Object.entries(CASES))('%s: the folder stays as it was', async (code, { 
     version: 5000,
     files: Object.fromEntries([...local.files].map(([path, { ms }]) => [path, ms])),
   }));
-  const paths = ['world/level.dat', 'world/region/r.0.0.mca', 'plugins/mine.txt'];
+  const paths = ['world/level.dat', 'world/region/r.0.0.mca', 'PLUGIN~1/mine.txt'];
   const last_uploaded = '2026-01-02T03:04:05.678Z';
   const cloud = readCloudWorld(paths.map((file_name) => ({ file_name, last_uploaded, size: 3 })));
   const lists = { cloud, local, note: await note.read(), isSharedFile };
@@ -151,7 +158,7 @@ it.each(Object.entries(CASES))('%s: the folder stays as it was', async (code, { 
   expect(left).toEqual(meant);
   expect((await note.read()).version).toBe(5000);
   expect(readdirSync(home).sort()).toEqual(['castle', 'shared-worlds']);
-  if (code === 'sharedPathBlocked') {
+  if (name === 'sharedPathBlocked') {
     expect(filesIn(join(root, 'outside'))).toMatchObject({ 'mine.txt': expect.stringMatching(/^mine /) });
   }
 });

@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { extractZip } from '#node/archive';
@@ -9,7 +9,7 @@ import { makeFolder } from '#node/paths';
 import { archiveKeyOf, type FetchedFile, objectKeyOf } from '../world-files';
 import { fetchDeltaZipBatchTimestampsMs } from './cloud-index';
 import type { ArchiveProgress } from './progress-rules';
-import { fetchFile, fetchObject, unpack } from './storage';
+import { fetchFile, fetchObject, UnpackLimit, unpack } from './storage';
 import { isRefused, presignDownloadUrlMap } from './web-api';
 
 const AT_ONCE = 32;
@@ -45,6 +45,7 @@ class FileFetcher {
   readonly contents = new Map<string, string>();
   readonly #archives = new Map<number, ArchiveProgress>();
   readonly #folders = new Set<string>();
+  readonly #limit = new UnpackLimit();
   #thread: FileThread | undefined;
   #done = 0;
 
@@ -103,7 +104,8 @@ class FileFetcher {
       const small = new Map<string, Buffer>();
       await mapConcurrently(group, AT_ONCE, groupSignal, async (file, shared) => {
         const fetch = async (url: string) => {
-          const content = await fetchFile(url, this.#targetOf(file.path), shared, undefined, smallSize);
+          const options = { signal: shared, limit: this.#limit, smallSize };
+          const content = await fetchFile(url, this.#targetOf(file.path), options);
           if (typeof content === 'string') this.contents.set(file.path, content);
           else if (content) small.set(file.path, content);
           return content !== undefined;
@@ -127,7 +129,8 @@ class FileFetcher {
     const packed = Buffer.concat([...small.values()]);
     const [contents = []] = await this.#thread.run([{ kind: 'gunzip', packed, files }]);
     for (const [index, [path, content]] of [...small].entries()) {
-      const unpackHere = () => unpack(Readable.from([content]), this.#targetOf(path), signal);
+      const unpackHere = () =>
+        unpack(Readable.from([content]), this.#targetOf(path), { signal, limit: this.#limit });
       this.contents.set(path, contents[index] ?? (await unpackHere()));
     }
   }
@@ -188,10 +191,14 @@ class FileFetcher {
     if (!(await this.#fetchWithRenewal(key, urls, signal, fetch))) return [];
     const files = new Map(wanted.map((file) => [file.path, file]));
     const found = new Set<string>();
+    this.#limit.add(archive, { packed: (await stat(archive)).size });
     await extractZip(archive, this.job.into, {
       signal,
       rename: (name) => [name.replaceAll('\\', '/').replace(/^\/+/, '')].find((path) => files.has(path)),
-      onEntry: ({ path }) => void found.add(path),
+      onEntry: ({ path, size }) => {
+        this.#limit.add(path, { unpacked: size });
+        found.add(path);
+      },
     });
     await rm(archive);
     const taken = wanted.filter(({ path }) => found.has(path));

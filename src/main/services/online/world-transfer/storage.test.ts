@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { createContentHash } from '../world-files';
-import { fetchFile, storeObject } from './storage';
+import { fetchFile, storeObject, UnpackLimit } from './storage';
 
 const folder = mkdtempSync(join(tmpdir(), 'storage-'));
 const content = randomBytes(3_000_000);
@@ -22,9 +22,11 @@ const storage = new StandIn('storage', {
     return {};
   },
   'GET /file': { body: gzipSync(content) },
+  'GET /zeros': { body: gzipSync(Buffer.alloc(3_000_000)) },
 });
 const { signal } = new AbortController();
 const SILENCE_MS = 300;
+const options = { signal, limit: new UnpackLimit() };
 
 beforeAll(() => storage.start());
 afterAll(async () => {
@@ -43,12 +45,21 @@ it('repeats an inactive transfer, but not a slow one', async () => {
 
   const fetched = join(folder, 'fetched');
   storage.behave({ stallAfter: 10_000, times: 2 });
-  expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(hash);
+  expect(await fetchFile(`${storage.url}/file`, fetched, { ...options, silenceMs: SILENCE_MS })).toBe(hash);
   expect([readFileSync(fetched).equals(content), storage.requests.length]).toEqual([true, 5]);
   storage.behave({ bytesPerSecond: 3_000_000 });
-  expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(hash);
+  expect(await fetchFile(`${storage.url}/file`, fetched, { ...options, silenceMs: SILENCE_MS })).toBe(hash);
   expect([readFileSync(fetched).equals(content), storage.requests.length]).toEqual([true, 6]);
-  expect(await fetchFile(`${storage.url}/other`, fetched, signal)).toBe(undefined);
+  expect(await fetchFile(`${storage.url}/other`, fetched, options)).toBe(undefined);
+});
+
+it('stops a download that is far larger when unpacked, also in several files', async () => {
+  const limit = new UnpackLimit(4_000_000);
+  const fetch = (name: string, target: string) =>
+    fetchFile(`${storage.url}/${name}`, join(folder, target), { signal, limit });
+  await fetch('zeros', 'first.mca');
+  await expect(fetch('zeros', 'second.mca')).rejects.toThrow('second.mca would need far more room');
+  expect(statSync(join(folder, 'second.mca')).size).toBeLessThan(3_000_000);
 });
 
 it.each([

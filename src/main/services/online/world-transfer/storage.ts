@@ -156,15 +156,46 @@ export async function fetchObject(
   }
 }
 
+const MAX_GROWTH = 200;
+
+/**
+ * Limits the unpacked data of a download to 200 times its packed size and a constant. Otherwise a member could fill the
+ * disks of all others with a small upload.
+ */
+export class UnpackLimit {
+  #excess = 0;
+
+  constructor(private readonly maxExcess = 2 ** 30) {}
+
+  add(file: string, bytes: { readonly packed?: number; readonly unpacked?: number }): void {
+    const { packed = 0, unpacked = 0 } = bytes;
+    this.#excess += unpacked - MAX_GROWTH * packed;
+    if (this.#excess > this.maxExcess) throw new FailureError('cloudFileGrows', { file });
+  }
+}
+
+interface UnpackOptions {
+  readonly signal: AbortSignal;
+  readonly limit: UnpackLimit;
+}
+
 /** Returns the content hash. Permissions are not shared, but scripts of the server may call each other. */
-export async function unpack(packed: Readable, target: string, signal: AbortSignal): Promise<string> {
+export async function unpack(
+  content: Readable,
+  target: string,
+  { signal, limit }: UnpackOptions,
+): Promise<string> {
   const hash = createContentHash();
+  const gunzip = createGunzip({ chunkSize: CHUNK });
+  let packed = 0;
   let isScript: boolean | undefined;
   await pipeline(
-    packed,
-    createGunzip({ chunkSize: CHUNK }),
+    content,
+    gunzip,
     async function* read(chunks: AsyncIterable<Buffer>) {
       for await (const chunk of chunks) {
+        limit.add(basename(target), { packed: gunzip.bytesWritten - packed, unpacked: chunk.length });
+        packed = gunzip.bytesWritten;
         isScript ??= chunk.toString('latin1', 0, 2) === '#!';
         hash.update(chunk);
         yield chunk;
@@ -177,14 +208,15 @@ export async function unpack(packed: Readable, target: string, signal: AbortSign
   return hash.digest('base64url');
 }
 
+interface FetchOptions extends UnpackOptions {
+  readonly silenceMs?: number;
+  /** A file of at most this compressed size may be returned compressed, without being written. */
+  readonly smallSize?: number;
+}
+
 /** Unpacks a file during the download and returns its content hash, or returns a small file still compressed. */
-async function streamFile(
-  url: string,
-  target: string,
-  signal: AbortSignal,
-  silenceMs: number,
-  smallSize: number,
-): Promise<string | Buffer> {
+async function streamFile(url: string, target: string, options: FetchOptions): Promise<string | Buffer> {
+  const { signal, limit, silenceMs = SILENCE_MS, smallSize = 0 } = options;
   let content: string | Buffer = '';
   await runRequest(url, signal, async (deadline) => {
     deadline.setLimit(silenceMs);
@@ -195,23 +227,21 @@ async function streamFile(
     );
     body.on('data', () => deadline.setLimit(silenceMs));
     const isSmall = Number(headers['content-length'] ?? Number.NaN) <= smallSize;
-    content = isSmall ? await buffer(body) : await unpack(body, target, deadline.signal);
+    content = isSmall ? await buffer(body) : await unpack(body, target, { signal: deadline.signal, limit });
   });
   return content;
 }
 
 /**
- * Downloads and unpacks a file into an existing folder, flushes it to the disk and returns its content hash. Returns undefined when the storage does
- * not have the file. A file of at most `smallSize` may be returned compressed instead, without being written.
+ * Downloads and unpacks a file into an existing folder, flushes it to the disk and returns its content hash. Returns
+ * undefined when the storage does not have the file.
  */
 export async function fetchFile(
   url: string,
   target: string,
-  signal: AbortSignal,
-  silenceMs = SILENCE_MS,
-  smallSize = 0,
+  options: FetchOptions,
 ): Promise<string | Buffer | undefined> {
-  const content = await receiveFile(url, target, signal, silenceMs, smallSize);
+  const content = await receiveFile(url, target, options);
   if (typeof content === 'string') await flushFile(target); // in parallel with other downloads
   return content;
 }
@@ -223,12 +253,11 @@ export async function fetchFile(
 async function receiveFile(
   url: string,
   target: string,
-  signal: AbortSignal,
-  silenceMs: number,
-  smallSize: number,
+  options: FetchOptions,
 ): Promise<string | Buffer | undefined> {
+  const { signal, silenceMs } = options;
   try {
-    return await streamFile(url, target, signal, silenceMs, smallSize);
+    return await streamFile(url, target, options);
   } catch (error) {
     throwIfAborted(signal);
     if (httpErrorIn(error)?.status === 404) return undefined;
@@ -238,7 +267,7 @@ async function receiveFile(
   const name = createHash('sha1').update(basename(target)).digest('hex');
   const packed = join(dirname(target), `.vezorivarive-${name}.gz`);
   if (!(await fetchObject(url, packed, signal, undefined, silenceMs))) return undefined;
-  const content = await unpack(createReadStream(packed), target, signal);
+  const content = await unpack(createReadStream(packed), target, options);
   await rm(packed);
   return content;
 }

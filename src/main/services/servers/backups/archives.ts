@@ -18,6 +18,7 @@ import {
   stopMcServerForDir,
 } from '../control-service';
 import {
+  findServerWithBackupsIn,
   getServerRecord,
   inFolderWorkQueue,
   isBackupUnderWay,
@@ -87,16 +88,23 @@ export async function performBackup(
     if (!(await withFolderTimeout(server.serverPath, () => exists(server.serverPath)))) {
       throw new FailureError('serverFolderMissing', { server: server.name, folder: server.serverPath });
     }
+    const folder = backupsFolderOf(server);
+    const other = await findServerWithBackupsIn(folder, serverId);
+    const wanted = Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP);
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const { backup, problem } = await askService(service, 'POST /backups', {
       body: {
         type,
-        maxBackupsToKeep: Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP),
-        backupsRoot: backupsFolderOf(server),
+        maxBackupsToKeep: other ? Number.MAX_SAFE_INTEGER : wanted, // the older ones may belong to the other server
+        backupsRoot: folder,
         content: { required_mods: server.required_mods, selectedPlugins: server.selectedPlugins },
       },
     });
-    return { ...backup, problem };
+    const shared: Failure | undefined = other && {
+      code: 'backupFolderShared',
+      values: { folder, server: other.name },
+    };
+    return { ...backup, problem: problem ?? shared };
   });
 }
 

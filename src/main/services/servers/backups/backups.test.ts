@@ -81,6 +81,25 @@ it('makes, lists, restores and deletes backups of a running server', async () =>
   );
 });
 
+it('deletes no old backups in a folder that another server uses too', async () => {
+  const backupPath = join(setup.folder, 'common-backups');
+  const old = [1, 2, 3].map((day) => `backup-2026-01-0${day}T00-00-00-000Z-automatic.zip`);
+  putFiles(backupPath, Object.fromEntries(old.map((name) => [name, ''])));
+  put(await setup.addServer('joined', { backupPath }), 'house.txt', 'built');
+  await setup.addServer('earlier', { backupPath: `${backupPath}/` });
+  const back = async () => JSON.parse(String(await ask('create-backup', 'joined', 'automatic', 1)));
+  expect(await back()).toMatchObject({
+    problem: { code: 'backupFolderShared', values: { folder: backupPath, server: 'earlier' } },
+  });
+  expect(readdirSync(backupPath)).toEqual([...old, expect.stringMatching(/automatic/)]);
+
+  expect(await setup.list.removeServerByIdMain('earlier')).toMatchObject({
+    leftFolders: [`${backupPath}/`],
+  });
+  expect(await back()).not.toHaveProperty('problem');
+  expect(readdirSync(backupPath)).toHaveLength(1);
+});
+
 it('updates the window after backups or their server have moved', async () => {
   stubTemporaryFolder(join(setup.folder, 'tmp')); // the real temporary folder is no allowed place for servers
   const folder = await setup.addServer('on the way');

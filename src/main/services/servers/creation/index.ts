@@ -38,6 +38,7 @@ export {
   type Patterns,
   redactPii,
 } from './errors';
+export { freeBackupFolder } from './new-server';
 export { runMcCreateWithStream } from './preparation';
 export { beginServerFolder, discardServerFolder, finishInterruptedFolderWork } from './server-folder';
 export { createTunnels } from './tunnels';

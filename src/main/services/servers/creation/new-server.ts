@@ -12,7 +12,7 @@ import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
 import { generateDefaultServerName, normalizeServerName } from '#shared/rules/server-names';
 import { readsOnlyCharacterCodes } from '#shared/rules/server-properties';
 import type { PrepareRequest } from '#shared/types/prepare-request';
-import type { SelectedPlugin, ServerRecord, ServerType } from '#shared/types/server-record';
+import type { SelectedPlugin, ServerRecord, ServerType, StoredServer } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 
 /** The wizard sends a smaller value if the user has not chosen any. */
@@ -63,7 +63,10 @@ function checkContentIsSupported(config: WizardConfig): void {
 /**
  * An unused backup folder, because automatic backups delete older ones in their folder, also those of another server.
  */
-async function freeBackupFolder(serverPath: string, servers: readonly ServerRecord[]): Promise<string> {
+export async function freeBackupFolder(
+  serverPath: string,
+  servers: readonly StoredServer[],
+): Promise<string> {
   const taken = await Promise.all(
     servers.flatMap(({ backupPath }) => (backupPath ? canonicalPathWithTimeout(backupPath) : [])),
   );

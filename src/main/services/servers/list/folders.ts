@@ -3,6 +3,7 @@ import { dirname, isAbsolute } from 'node:path';
 import { FailureError } from '#node/failure';
 import { canonicalPathWithTimeout } from '#node/folders/folder-timeout';
 import { isWithin } from '#node/paths';
+import type { StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import type { ServerList } from './server-list';
 
@@ -26,6 +27,18 @@ export async function isPlaceFree(path: string, list: ServerList, serverId?: str
   const place = await canonicalPathWithTimeout(path);
   const others = await foldersOfOtherServers(list, serverId);
   return !others.some((other) => isWithin(place, other) || isWithin(other, place));
+}
+
+/** Finds another server with the same backup folder, which earlier versions could give to two servers. */
+export async function findServerWithBackupsIn(
+  folder: string,
+  list: ServerList,
+  serverId: string,
+): Promise<StoredServer | undefined> {
+  const place = await canonicalPathWithTimeout(folder);
+  const others = (await list.stored()).filter(({ id, backupPath }) => id !== serverId && backupPath);
+  const places = await Promise.all(others.map(({ backupPath = '' }) => canonicalPathWithTimeout(backupPath)));
+  return others[places.indexOf(place)];
 }
 
 /** Whether a path is or contains a folder of a listed server, even one that no longer exists. */

@@ -8,6 +8,7 @@ import { application } from '../../../application';
 import { broadcastServerListUpdated } from '../../app/broadcast';
 import { safeUpdateTrayMenu } from '../../app/tray';
 import { folderJournal } from '../folders';
+import { findServerWithBackupsIn as findInList } from './folders';
 import { registerServerListChannels } from './handlers';
 import { ServerListBackups } from './list-backups';
 import { ServerRelocation } from './relocation';
@@ -113,6 +114,12 @@ export async function findServer(serverId: string): Promise<ServerRecord> {
 export async function getServersPath(serverId: string): Promise<string> {
   return folderOf((await list.find(serverId)) ?? { id: serverId });
 }
+
+/** Finds another server that has its backups in the same folder. */
+export const findServerWithBackupsIn = (
+  folder: string,
+  serverId: string,
+): Promise<StoredServer | undefined> => findInList(folder, list, serverId);
 
 /** Uses only the list in memory, so the result is false before the first read. */
 export const isBedrockServerId = (serverId: string): boolean =>

@@ -127,6 +127,13 @@ it('never gives two servers the same backup folder, even an empty one', async ()
   expect(await copy()).toMatchObject({ backupPath: place('servers', 'a-copy_1-backups') });
 });
 
+it('separates the backup folders of two servers, and leaves the backups that may belong to either', async () => {
+  await setup.addServer('a');
+  await setup.list.upsert(server('b', { backupPath: place('servers', 'a-backups') }));
+  expect(await moveBackups(place('new'))).toMatchObject([{ backupPath: place('new', 'a-backups') }, {}]);
+  expect(readdirSync(place('servers', 'a-backups'))).toEqual(['first.zip']);
+});
+
 it('copies a server to no folder of another one, even a deleted one, and also among the backups of another', async () => {
   await setup.addServer('a');
   await setup.list.upsert(

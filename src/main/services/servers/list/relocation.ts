@@ -19,7 +19,7 @@ import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { text } from '../../../texts';
 import { evaluateForbiddenServerDirectory } from '../folders';
 import { switchTasksOff } from './copied-tasks';
-import { checkFolderIsOwn, containsServer, isPlaceFree } from './folders';
+import { checkFolderIsOwn, containsServer, findServerWithBackupsIn, isPlaceFree } from './folders';
 import { storeAfterFreeingSpace } from './full-disk';
 import { type ServerRuntime, watchServerFiles, withFolderLock, withIdleFolderLock } from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
@@ -148,7 +148,9 @@ export class ServerRelocation {
       const present = server.backupPath || join(folderOf(server), 'backups');
       // Backups on a drive that no longer responds stay there, like those on a disconnected one.
       const isPresent = await withFolderTimeout(present, () => exists(present), WAKE_MS).catch(() => false);
-      if (isPresent) return this.#move(server, present, target, store);
+      // Backups of two servers in one folder cannot be told apart, so all of them stay.
+      const isShared = (await findServerWithBackupsIn(present, this.list, serverId)) !== undefined;
+      if (isPresent && !isShared) return this.#move(server, present, target, store);
       await this.#checkTarget(target, serverId);
       await removeIfEmpty(target); // files of the user in this folder would be deleted with the server
       return store();

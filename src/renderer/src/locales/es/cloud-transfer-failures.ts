@@ -10,6 +10,8 @@ export const esCloudTransferFailures: Translated<typeof CLOUD_TRANSFER_FAILURES>
     'Todavía no hay ninguna copia de este servidor en la nube. Súbelo primero y descárgalo después.',
   cloudFilesLost:
     '{{file}} ya no está en la nube, así que esta versión no se puede descargar. Restaura una copia de seguridad en su lugar.',
+  cloudFileGrows:
+    'La descarga se detuvo porque {{file}} ocuparía mucho más de lo que se subió. Pide al último miembro que alojó el mundo que revise ese archivo, o restaura una copia de seguridad del mundo.',
   uploadUnanswered:
     'Se ha enviado todo, pero la nube no ha dicho si ha llegado. Se aclarará con la próxima transferencia, antes que nada.',
 };

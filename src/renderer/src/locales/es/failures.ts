@@ -222,6 +222,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     'La copia de seguridad se hizo sin {{files}}, que un programa en marcha tiene bloqueado. Una restauración lo deja como está. Para incluirlo, detén el servidor antes de la copia.',
   worldNotInBackup:
     'La copia de seguridad se hizo sin el mundo: está fuera de la carpeta del servidor, en {{folder}}. Cópialo tú, o muévelo a la carpeta del servidor y cambia level-name.',
+  backupFolderShared:
+    'Las copias automáticas antiguas de {{folder}} ya no se borran, porque {{server}} también guarda allí las suyas. Elige otro lugar para las copias de seguridad de uno de los servidores.',
   restoreCancelled: 'El servidor sigue como estaba.',
   restoreFailed: 'No se pudo restaurar la copia de seguridad: {{detail}} (ID: {{id}})',
   backupNotDeleted: 'No se pudo eliminar la copia de seguridad: {{detail}}',
