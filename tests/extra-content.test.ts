@@ -109,9 +109,12 @@ it('adds plugins to a Paper server, including own files of the user', async () =
   const devTools = await page.context().newCDPSession(page);
   for (const files of [[own, join(home, 'notes.txt')], [namesake]]) {
     const data = { items: [], files, dragOperationsMask: 1 };
-    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-      await devTools.send('Input.dispatchDragEvent', { type, ...at, data });
-    }
+    const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
+      devTools.send('Input.dispatchDragEvent', { type, ...at, data });
+    await drag('dragEnter');
+    await drag('dragOver');
+    await page.getByText('Drop .jar files here to add them').waitFor(); // the browser ignores a drop before that
+    await drag('drop');
   }
   await expect.poll(() => heading('Signs.JAR').count()).toBe(2);
   await button('Add Plugins').click();

@@ -214,6 +214,39 @@ test.each([
   },
 );
 
+test.skipIf(process.platform === 'win32').each<[where: string, script: string, problem?: object]>([
+  ['whose output goes elsewhere pauses its saves', 'RUN > /dev/null 2>&1'],
+  [
+    'that a script has left in the background takes no commands, which marks the backup',
+    'nohup RUN > console.txt 2>&1 &',
+    { code: 'worldSavedMeanwhile', values: {} },
+  ],
+  [
+    'that a script runs in the background takes no commands, which marks the backup',
+    'RUN & wait $!',
+    { code: 'worldSavedMeanwhile', values: {} },
+  ],
+])('a game %s', async (_, script, problem) => {
+  await installGame(setup.folder, { start: 'start.sh', script, startMs: 1000 });
+  const service = await setup.start();
+  await service.post('/start', { allowUnprotectedJava: true });
+  const console = await service.watch();
+  await console.until(/Done/);
+  const begin = performance.now();
+  const { status, body } = await service.post('/backups');
+  expect([status, body.problem]).toEqual([200, problem]);
+  expect(performance.now() - begin).toBeLessThan(10_000);
+  const answers = [
+    await service.post('/command', { command: 'say hello' }),
+    await service.post('/players/modify', { command: 'deop Mara' }),
+  ];
+  const refusal = problem && { code: 'gameInBackground', values: {} };
+  expect(answers.map((answer) => answer.body.failure)).toEqual([refusal, refusal]);
+  if (!problem) await console.until(/Server\] hello/);
+  const saves = console.lines.flatMap((line) => /saving is now \w+|Saved the \w+/.exec(line)?.[0] ?? []);
+  expect(saves).toEqual(problem ? [] : ['saving is now disabled', 'Saved the game', 'saving is now enabled']);
+});
+
 describe.skipIf(process.platform === 'win32')('a backup drive that no longer responds', () => {
   const SILENT = { at: '-test-\\w+/backups', code: 'SILENT' };
 

@@ -4,7 +4,7 @@ import { withFolderTimeout, withStepTimeout } from '#node/folders/folder-timeout
 import { checkWorldsAreFree } from '#node/open-worlds';
 import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
-import { isServerRunning } from '../game';
+import { isGameInBackground, isServerRunning } from '../game';
 import { type ArchiveOptions, createBackupArchive, prepareBackupsFolder } from './archive';
 import { resolveBackupsDir, WAKE_MS } from './backup-paths';
 import { pruneAutomaticBackups } from './list';
@@ -82,6 +82,8 @@ async function archivePausedWorld<Archive>(
     try {
       if (!isServerRunning()) await checkWorldsAreFree(config().serverDir);
       const savedLengths = isHeld ? await flushWorldForBackup() : await askSavedLengths();
+      // A game in the background cannot pause its saves.
+      if (isGameInBackground()) return await archive({ signal: AbortSignal.abort(), mayMixStates: true });
       return await archive({ savedLengths, signal, mayMixStates: attempt === MOST_ATTEMPTS });
     } catch (error) {
       if (!signal.aborted || attempt === MOST_ATTEMPTS) throw error;

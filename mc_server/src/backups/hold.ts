@@ -1,5 +1,6 @@
+import { FailureError } from '#node/failure';
 import type { WorldHold } from '#shared/types/control/backups';
-import { getServerProcess, isServerRunning } from '../game';
+import { getServerProcess, isGameInBackground, isServerRunning } from '../game';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
 import { waitForStop, worldWriteSignal } from './world-writes';
@@ -24,6 +25,7 @@ export async function holdWorld(): Promise<WorldHold> {
   }
   await waitForStop();
   if (!isServerRunning()) return { isHeld: false };
+  if (isGameInBackground()) throw new FailureError('gameInBackground');
   if (lease) resumeAutosaveAfterBackup();
   else worldIsWritten = worldWriteSignal(); // files copied while another game ran stay invalid
   heldGame = getServerProcess();

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { abortableSleep } from '#node/cancellation';
 import { normalizeLogLine, physicalLines } from '#shared/rules/console-line';
 import { compareGameVersions } from '#shared/rules/game-versions';
 import type { SavedLengths } from '#shared/rules/saved-lengths';
 import { config } from '../configuration';
-import { getGameVersion } from '../console';
-import { getServerProcess, isServerRunning, sendServerCommand } from '../game';
+import { getGameVersion, onLine } from '../console';
+import { getServerProcess, isGameInBackground, isServerRunning, sendServerCommand } from '../game';
 import { trace } from './trace';
 import { expectOwnSave, worldWriteSignal } from './world-writes';
 
@@ -43,7 +44,7 @@ export const confirmsSave = (output: string): boolean =>
     (line) => line.includes('aved') && SAVED_LINE_PATTERN.test(normalizeLogLine(line)),
   );
 
-/** Collects the game's output from now on. */
+/** Collects a Bedrock server's output from now on, because its file list can be longer than a console line. */
 class Listener {
   text = '';
   readonly #output = getServerProcess()?.stdout;
@@ -129,8 +130,8 @@ let hold: Hold | undefined;
  */
 export function flushWorldForBackup(): Promise<SavedLengths | undefined> {
   holders += 1;
-  if (!isServerRunning()) {
-    trace('flushWorldForBackup: server not running, skip');
+  if (!isServerRunning() || isGameInBackground()) {
+    trace(`flushWorldForBackup: server ${isServerRunning() ? 'in background' : 'not running'}, skip`);
     return Promise.resolve(undefined);
   }
   const game = getServerProcess();
@@ -149,14 +150,17 @@ async function save(): Promise<SavedLengths | undefined> {
     trace('flushWorldForBackup: bedrock done', { ms: Date.now() - begin, files: lengths?.size });
     return lengths;
   }
-  const answer = new Listener();
-  const isSaved = () => confirmsSave(answer.text);
+  const saved = new AbortController();
+  const stopListening = onLine((line) => {
+    if (confirmsSave(line)) saved.abort();
+  });
   const version = getGameVersion();
   const isOld = version !== undefined && compareGameVersions(version, '1.10') < 0;
   for (const command of SAVE_COMMANDS[isOld ? 'javaBefore110' : 'java'].hold) send(command);
-  await answer.wait(SAVE_MS, isSaved);
-  answer.stop();
-  const saveCompleteLineSeen = isSaved();
+  const end = AbortSignal.any([saved.signal, worldWriteSignal()]);
+  await abortableSleep(SAVE_MS, end).catch(() => {});
+  stopListening();
+  const saveCompleteLineSeen = saved.signal.aborted;
   if (!saveCompleteLineSeen) expectOwnSave(false); // later writes of this save happen during the copy and count
   trace('flushWorldForBackup: java done', { ms: Date.now() - begin, saveCompleteLineSeen });
   return undefined;
@@ -167,7 +171,7 @@ export function resumeAutosaveAfterBackup(): void {
   holders -= 1;
   if (holders > 0) return;
   hold = undefined;
-  if (!isServerRunning()) return;
+  if (!isServerRunning() || isGameInBackground()) return;
   trace('resumeAutosaveAfterBackup');
   send(SAVE_COMMANDS[isBedrockFolder(config().serverDir) ? 'bedrock' : 'java'].resume);
 }

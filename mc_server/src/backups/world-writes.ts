@@ -1,6 +1,6 @@
 import { abortableSleep } from '#node/cancellation';
 import { normalizeLogLine } from '#shared/rules/console-line';
-import { readLines } from '../console';
+import { onLine } from '../console';
 import { getServerProcess, watchGame } from '../game';
 
 /*
@@ -62,13 +62,9 @@ function handleLine(line: string): void {
 
 /** Must be called once, before the first game starts. */
 export function watchWorldWrites(): void {
-  watchGame({
-    gameStarted() {
-      changeState();
-      const output = getServerProcess()?.stdout;
-      if (output) readLines(output, handleLine);
-    },
-    gameEnded: changeState,
+  watchGame({ gameStarted: changeState, gameEnded: changeState });
+  onLine((line) => {
+    if (getServerProcess()) handleLine(line); // installers write to the console too
   });
 }
 

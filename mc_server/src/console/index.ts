@@ -10,5 +10,6 @@ export {
   getGameVersion,
   getOnlinePlayers,
   onBedrockPlayer,
+  onLine,
   setContentComplete,
 } from './stream';

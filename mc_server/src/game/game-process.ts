@@ -163,6 +163,10 @@ export class GameProcess {
     return this.#isKilled;
   }
 
+  get isInBackground(): boolean {
+    return this.#script?.isInBackground === true;
+  }
+
   /** Writes one line to the game's console. Returns false when the game no longer reads. */
   write(line: string): boolean {
     const { stdin } = this.child;

@@ -149,6 +149,7 @@ const asJava = (commands: string) => `cp "$(command -v bash)" java; ./java -c '$
 const LOG_LINE = 'echo "[12:00:00] [main/INFO]: Checking mods"; sleep 1';
 const UPDATER = `${asJava(`${LOG_LINE}; ${LOG_LINE}; ${LOG_LINE}`)}; sleep 1; RUN`;
 const STARTER = asJava(`${LOG_LINE}; ${LOG_LINE}; while true; do RUN; ${LOG_LINE}; sleep 5; done`);
+const OWN_LOG_LINE = `echo start | tee -a logs/latest.log; ${asJava('sleep 3')}; sleep 2; RUN`;
 const ENDLESS = 'while true; do RUN; echo "Restarting in 10 seconds"; sleep 10; done';
 
 onUnix.concurrent.for([
@@ -173,6 +174,7 @@ onUnix.concurrent.for([
 onUnix.concurrent.for([
   ['does other things first', SLOW_SCRIPT, 'stop', 0],
   ['runs an updater with a log first', UPDATER, 'stop', 0],
+  ['writes to the log of the game first', OWN_LOG_LINE, 'stop', 0],
   ['runs a starter in Java that starts the game again', STARTER, 'stop', 0],
   ['runs a starter in Java that starts the game again', STARTER, 'exit 7', 1],
   ['leaves the game in the background', 'nohup RUN > console.log 2>&1 &', 'stop', 0],
@@ -202,6 +204,8 @@ onUnix.concurrent.for([
     const { folder, startService, read } = await setup(context);
     // Longer than a Java that only prints its version.
     await installGame(folder, { start: 'start.sh', script, startMs: 2500 });
+    await mkdir(join(folder, 'logs'));
+    await writeFile(join(folder, 'logs', 'latest.log'), '[12:00:00] [main/INFO]: The previous game\n');
     const service = await startService();
     const watch = await service.watch();
     await service.post('/start', { allowUnprotectedJava: true });

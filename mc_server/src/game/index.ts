@@ -9,6 +9,7 @@ export { endLeftoverGame } from './leftover';
 export {
   findGamePid,
   getServerProcess,
+  isGameInBackground,
   isServerRunning,
   reportOrphanedState,
   sendServerCommand,

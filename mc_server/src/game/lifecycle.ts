@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { abortable, timeLimit } from '#node/cancellation';
 import { networkSignals, withoutBudget } from '#node/connection';
+import { FailureError } from '#node/failure';
 import { findJavaProcess } from '#node/game-process';
 import { endGroup } from '#node/processes';
 import { withoutWaitingForNetwork } from '#node/retry';
@@ -34,6 +35,9 @@ export const serializeLifecycle = <Value>(task: () => Value | Promise<Value>): P
 /** False as soon as the game is killed. */
 export const isServerRunning = (): boolean => game?.isKilled === false;
 
+/** Whether a start script runs the game in the background, where it takes no commands. */
+export const isGameInBackground = (): boolean => game?.isInBackground === true;
+
 /** The launched process. When that is a shell, `findGamePid` finds the game itself. */
 export const getServerProcess = (): ChildProcess | undefined => game?.child;
 
@@ -44,10 +48,11 @@ export async function findGamePid(): Promise<number | undefined> {
   return (pid && isShell && (await findJavaProcess(pid))) || pid;
 }
 
-/** Writes one command to the game's console. Throws while no game runs. */
+/** Writes one command to the game's console. Throws when no game runs or the game takes no commands. */
 export function sendServerCommand(command: string): void {
   const line = command.trim().replace(/^\//, '');
   if (/[\r\n]/.test(line)) throw new Refusal(400, 'A command is a single line');
+  if (isGameInBackground()) throw new FailureError('gameInBackground');
   if (!game?.write(line)) throw new Refusal(409, 'Server is not running');
 }
 

@@ -1,4 +1,5 @@
-import { stat } from 'node:fs/promises';
+import type { Stats } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
@@ -25,6 +26,9 @@ const FIRST_OUTPUT_MS = 3000;
 const IDLE_MS = 15_000;
 /** Some scripts ask until they get the right answer. */
 const MAX_ANSWERS = 3;
+
+/** A line in the log of a game since 1.7, such as "[12:34:56] [main/INFO]: Loading". */
+const GAME_LOG_LINE = /^\[.+\] \[.+\/(?:TRACE|DEBUG|INFO|WARN|ERROR|FATAL)\]/m;
 
 /** Java itself reports these, before or instead of the game. */
 const JAVA_FAILED = /^Error: |^Exception in thread "main"/;
@@ -74,13 +78,14 @@ class Answers {
  * Finds the game below a start script, and detects its end. Scripts may run other Java programs first, leave the game
  * in the background, and continue after its end, to wait for a key or to start the game again.
  *
- * Every game writes to its log as soon as it starts, and other programs do not. The newest Java process at that moment
- * is the game.
+ * Every game writes to its log as soon as it starts, and other programs write no such lines there. The newest Java
+ * process at that moment is the game.
  */
 export class ScriptWatch {
   readonly #log: string;
-  readonly #oldLog: Promise<string | undefined>;
+  readonly #oldLog: Promise<Stats | undefined>;
   #hasGame = false;
+  #isInBackground = false;
   #game: number | undefined;
   /** How often Java failed to launch. Some scripts install the server after the first failure. */
   #failedLaunches = 0;
@@ -91,7 +96,7 @@ export class ScriptWatch {
 
   constructor(private readonly folder: string) {
     this.#log = join(folder, 'logs', 'latest.log');
-    this.#oldLog = this.#readLogState();
+    this.#oldLog = withFolderTimeout(folder, () => stat(this.#log)).catch(() => undefined);
   }
 
   readLine(written: string): void {
@@ -114,16 +119,29 @@ export class ScriptWatch {
     return script === 0 || wasEnded ? 1 : script;
   }
 
-  /** Undefined when the log is missing or empty. */
-  async #readLogState(): Promise<string | undefined> {
-    const state = await withFolderTimeout(this.folder, () => stat(this.#log)).catch(() => undefined);
-    return state?.size ? `${state.size} ${state.mtimeMs}` : undefined;
+  /** Whether the game reads no commands. */
+  get isInBackground(): boolean {
+    return this.#isInBackground;
+  }
+
+  /** The beginning of what the log has gained since the start of the script. */
+  async #readNewLog(): Promise<string> {
+    const old = await this.#oldLog;
+    const log = await open(this.#log);
+    try {
+      const { ino, size } = await log.stat();
+      const isContinued = old?.ino === ino && old.size <= size;
+      const { bytesRead, buffer } = await log.read({ position: isContinued ? old.size : 0 });
+      return buffer.toString('utf8', 0, bytesRead);
+    } finally {
+      await log.close();
+    }
   }
 
   async #hasStarted(): Promise<boolean> {
     if (!this.#hasGame) {
-      const log = await this.#readLogState();
-      this.#hasGame ||= log !== undefined && log !== (await this.#oldLog);
+      const added = await withFolderTimeout(this.folder, () => this.#readNewLog()).catch(() => '');
+      this.#hasGame ||= GAME_LOG_LINE.test(added);
     }
     return this.#hasGame;
   }
@@ -198,6 +216,7 @@ export class ScriptWatch {
     this.#game = game;
     const foundAt = performance.now();
     const runs = () => isAlive(game);
+    this.#isInBackground = await hasFileAs(0, game).catch(() => false);
     while (runs() && performance.now() - foundAt < FIRST_OUTPUT_MS) await abortableSleep(WATCH_MS);
     const isSilent = silence() > performance.now() - foundAt;
     try {

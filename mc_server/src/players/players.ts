@@ -32,7 +32,9 @@ function sendToRunningGame(command: string): void {
   if (!isServerRunning()) return;
   try {
     sendServerCommand(command);
-  } catch {} // the game has just ended
+  } catch (error) {
+    if (error instanceof FailureError) throw error; // any other error means that the game has just ended
+  }
 }
 
 /** The rows of a player in the server's cache of names. */

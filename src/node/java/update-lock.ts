@@ -44,6 +44,7 @@ async function take(lock: string): Promise<void> {
   while (performance.now() - begin < LONGEST_WAIT_MS) {
     if (await create(lock)) return;
     const state = await stateOf(lock);
+    if (state === 'released') continue;
     if (state === 'silent') break;
     if (state !== 'abandoned' || !(await removeAbandoned(lock))) await sleep(POLL_MS);
   }
@@ -76,9 +77,10 @@ async function ownerOf(lock: string): Promise<ProcessMark | undefined> {
   }
 }
 
-async function stateOf(lock: string): Promise<'held' | 'silent' | 'abandoned'> {
-  const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: 0 })); // the lock may have been released just now
-  const age = Date.now() - mtimeMs;
+async function stateOf(lock: string): Promise<'released' | 'held' | 'silent' | 'abandoned'> {
+  const found = await stat(lock).catch(() => undefined);
+  if (!found) return 'released';
+  const age = Date.now() - found.mtimeMs;
   const owner = await ownerOf(lock);
   if (owner === undefined) return age > SILENT_MS ? 'abandoned' : 'held';
   if (age > ABANDONED_MS || !(await isRunning(owner))) return 'abandoned';

@@ -246,6 +246,8 @@ export const FAILURES = {
   reasonWithLineBreak: 'Write the reason in one line.',
   serverMustRun: '{{server}} is not running. Start it first.',
   gameRefused: '{{server}} refused this: {{answer}}',
+  gameInBackground:
+    'The start script runs this server in the background, where it takes no commands. Remove "nohup" and "&" from the line that starts Java, then restart the server.',
   taskNotFound: 'Task {{taskId}} not found',
   curseForgeNotSetUp: 'This application has no access to CurseForge. Choose from Modrinth instead.',
   curseForgeOtherFile:

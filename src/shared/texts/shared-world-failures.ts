@@ -31,5 +31,5 @@ export const SHARED_WORLD_FAILURES = {
   sharedFilesNotStored:
     'This computer cannot store some files of the shared world under their names. They stay in the cloud: {{files}}',
   sharedFilesNotSent:
-    'Some files are not shared, because other computers cannot store them under their names. Rename them to share them: {{files}}',
+    'Some files are not shared, because they are links or other computers cannot store them under their names. Replace the links with the real files, or rename the files: {{files}}',
 } as const;

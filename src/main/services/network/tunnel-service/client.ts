@@ -172,7 +172,7 @@ export class PlayitApiService {
   }
 }
 
-/** Retries cannot help until the user has linked this computer. */
+/** Not retried: the caller has waited for the key already, or the user has to link this computer first. */
 const missingKeyError = (failure: Failure, cause?: unknown) =>
   new PlayitApiError('There is no agent key', { kind: 'deterministic', code: 'NoAgentKey', failure, cause });
 

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { cpSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
@@ -441,4 +441,27 @@ it('the host role is released after an upload that ends later than its game', as
   web.behave();
   const readHost = () => cloud.query('select host_user_id from multihost_servers where id = $1', [world]);
   await vi.waitFor(async () => expect(await readHost()).toEqual([{ host_user_id: null }]), 10_000);
+}, 60_000);
+
+it('a link in a world keeps only its own user from hosting', async () => {
+  const [owner = '', friend = ''] = EMAILS;
+  const world = await addSharedWorld(cloud, owner, friend);
+  const [mara, ilja] = await Promise.all([open(owner, 'linked', world), open(friend, 'unlinked', world)]);
+  await mara.command('start');
+  await mara.command('play', 'a');
+  await mara.command('upload');
+  const datapacks = join(mara.folder, 'world/datapacks');
+  mkdirSync(datapacks);
+  symlinkSync(place, join(datapacks, 'extra'));
+  await mara.command('play', 'b');
+  await mara.command('stop');
+  await vi.waitFor(async () => expect(await mara.command('finishHosting')).toBe('idle'), { timeout: 10_000 });
+
+  cloud.requests.length = 0;
+  await expect(mara.command('start')).rejects.toMatchObject({ code: 'sharedWorldLinked' });
+  expect(cloud.requests.filter(({ method }) => method === 'PATCH')).toEqual([]);
+  symlinkSync(place, join(mara.folder, 'world/poi'));
+  await expect(mara.command('upload')).rejects.toMatchObject({ code: 'sharedWorldLinked' });
+  await vi.waitFor(async () => expect(await mara.command('finishHosting')).toBe('idle'), { timeout: 10_000 });
+  expect(await ilja.command('start')).toBe('a b ');
 }, 60_000);

@@ -17,7 +17,7 @@ import { HostRole } from './host-role';
 import { type HostTask, HostTransfers, type TaskWork } from './host-transfers';
 import { type HostingEvent, type HostingState, nextState } from './hosting-state';
 import { LastUpload, type LastUploadOptions } from './last-upload';
-import { checkServerIsHere, isDifferentWorld } from './lost-world';
+import { checkServerIsHere, checkWorldIsShareable, isDifferentWorld } from './lost-world';
 import { isDeletionUnanswered, isFirstUploadDue } from './note-rules';
 import { refusalOf } from './role-requests';
 import { WaitNotice, type WaitReason } from './wait-notice';
@@ -122,6 +122,7 @@ export class HostedWorld {
     const copy = await this.currentCopy();
     await resolveInterruptedMerge(copy.folder, copy.note);
     if (choice !== 'cloud' && !setUp) await checkServerIsHere(copy);
+    await checkWorldIsShareable(copy);
     const { role } = await copy.note.read();
     const isCertain = role === 'ready' && !choice && !setUp && !(await isDifferentWorld(copy));
     const claimedAt = Date.now();

@@ -1,9 +1,11 @@
 import { readdir } from 'node:fs/promises';
-import { FailureError } from '#node/failure';
+import { FailureError, knownFailureOf } from '#node/failure';
 import {
   changesOf,
   hasWorldChanges,
   isWorldReplaced,
+  type ListOptions,
+  type LocalWorld,
   lastSyncedWorld,
   listWorld,
   statLocalFile,
@@ -89,13 +91,31 @@ export async function unsentPlayOf(world: SharedWorld): Promise<Exclude<Unsent, 
   return unsent === 'settings' ? undefined : unsent;
 }
 
+/** Only the user can end these failures. Until then every upload fails, and no other member can host. */
+const UNSHAREABLE = new Set(['sharedWorldLinked', 'sharedWorldOutOfSight']);
+
+/** Returns undefined if the folder cannot be read now. Throws if the world cannot be shared as it is. */
+const listShareable = (
+  { folder, isSharedFile }: SharedWorld,
+  options?: ListOptions,
+): Promise<LocalWorld | undefined> =>
+  listWorld(folder, isSharedFile, options).catch((error) => {
+    if (UNSHAREABLE.has(knownFailureOf(error)?.code ?? '')) throw error;
+    return undefined;
+  });
+
+/** Throws when the world has a link or a name with which it cannot be shared completely. */
+export async function checkWorldIsShareable(copy: SharedWorld): Promise<void> {
+  await listShareable(copy, { refusesAllLinks: true });
+}
+
 /**
  * Returns true when the player has replaced the group's world with a different one. False if the folder cannot be
- * read.
+ * read now.
  */
-export async function isDifferentWorld({ folder, isSharedFile, note }: SharedWorld): Promise<boolean> {
-  const noted = await note.read();
+export async function isDifferentWorld(copy: SharedWorld): Promise<boolean> {
+  const noted = await copy.note.read();
   if (!noted.known || noted.isChosen) return false;
-  const local = await listWorld(folder, isSharedFile).catch(() => undefined);
+  const local = await listShareable(copy);
   return local !== undefined && isWorldReplaced(local, noted);
 }

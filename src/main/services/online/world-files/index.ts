@@ -23,6 +23,7 @@ export { listForUpload } from './list-for-upload';
 export {
   isSameFile,
   type KnownFile,
+  type ListOptions,
   type LocalWorld,
   listWorld,
   statLocalFile,

@@ -42,14 +42,20 @@ export type Versions = Readonly<Record<string, number>>;
 export interface LocalWorld {
   readonly folder: string;
   readonly files: ReadonlyMap<string, LocalFile>;
-  /** Files and folders whose names other systems would read differently. They are not uploaded. */
+  /** Links to packs, and names that other systems would read differently. They are not uploaded. */
   readonly skippedFiles: readonly string[];
   readonly ledger?: Ledger;
 }
 
 export interface ListOptions {
   readonly signal?: AbortSignal;
+  /** Fails for every link in a world, also for those that an upload can leave out. */
+  readonly refusesAllLinks?: boolean;
 }
+
+/** Parts of a world without which the game keeps all terrain and player data. Mods store such data anywhere else. */
+const DISPENSABLE =
+  /^(?:datapacks|behavior_packs|resource_packs|resources\.zip|icon\.png|world_icon\.jpeg)(?:\/|$)/;
 
 const MISSING_CODES = new Set(['ENOENT', 'ENOTDIR']);
 
@@ -95,20 +101,22 @@ class FolderListing {
   constructor(
     private readonly folder: string,
     private readonly isSharedFile: IsSharedFile,
-    private readonly signal: AbortSignal | undefined,
+    private readonly options: ListOptions,
     /** The paths of the world's folders, from the game's settings. */
     private readonly worldFolders: readonly string[],
   ) {}
 
-  async addFolder(above: string, isInWorld = false): Promise<void> {
-    throwIfAborted(this.signal);
+  /** `outerWorld`: the folder of the world that contains this folder. */
+  async addFolder(above: string, outerWorld?: string): Promise<void> {
+    throwIfAborted(this.options.signal);
     const place = resolve(this.folder, above);
     const entries = await ignoreMissing(place, () => readdir(place, { withFileTypes: true }));
     if (!entries) return this.#addUnreadableName(above);
     await this.#spellLikeSettings(above, entries);
-    const isWorld = isInWorld || entries.some(({ name }) => name.startsWith('level.dat'));
+    const isWorld = entries.some(({ name }) => name.startsWith('level.dat'));
+    const world = outerWorld ?? (isWorld ? above : undefined);
     for (const entry of entries) {
-      if (entry.isSymbolicLink()) await this.#checkLink(above + entry.name, isWorld);
+      if (entry.isSymbolicLink()) await this.#checkLink(above + entry.name, world);
     }
     const files = entries.flatMap((entry) => (entry.isFile() ? this.#sharedPaths(above, entry) : []));
     for (let start = 0; start < files.length; start += AT_ONCE) {
@@ -116,13 +124,18 @@ class FolderListing {
     }
     for (const entry of entries) {
       const path = `${above}${entry.name}/`;
-      if (entry.isDirectory() && this.isSharedFile(path)) await this.addFolder(path, isWorld);
+      if (entry.isDirectory() && this.isSharedFile(path)) await this.addFolder(path, world);
     }
   }
 
   /** Throws for a link to a world or in a world, because a world without these files would replace that of the others. */
-  async #checkLink(path: string, isInWorld: boolean): Promise<void> {
+  async #checkLink(path: string, world: string | undefined): Promise<void> {
     if (!this.isSharedFile(path) || !this.isSharedFile(`${path}/`)) return;
+    const isInWorld = world !== undefined;
+    if (isInWorld && !this.options.refusesAllLinks && DISPENSABLE.test(path.slice(world.length))) {
+      this.skippedFiles.push(path);
+      return;
+    }
     const place = join(this.folder, path);
     const leadsToWorld = () => withFolderTimeout(place, () => exists(join(place, 'level.dat')));
     if (isInWorld || this.worldFolders.includes(path) || (await leadsToWorld()))
@@ -169,7 +182,7 @@ class FolderListing {
 export async function listWorld(
   folder: string,
   isSharedFile: IsSharedFile,
-  { signal }: ListOptions = {},
+  options: ListOptions = {},
 ): Promise<LocalWorld> {
   if (!(await withFolderTimeout(folder, () => exists(folder))))
     throw new FailureError('folderMissing', { folder });
@@ -178,7 +191,7 @@ export async function listWorld(
   const world = levelNameOf(parseServerPropertiesRobust(settings));
   const worldFolders = [world, `${world}_nether`, `${world}_the_end`, `worlds/${world}`];
   const list = async () => {
-    const listing = new FolderListing(folder, isSharedFile, signal, worldFolders);
+    const listing = new FolderListing(folder, isSharedFile, options, worldFolders);
     await listing.addFolder('');
     return listing;
   };

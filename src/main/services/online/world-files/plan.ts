@@ -169,9 +169,11 @@ function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
       send.set(path, file);
     else same[path] = file.ms;
   });
+  const isBehindLink = (path: string) =>
+    local.skippedFiles.some((link) => path === link || path.startsWith(`${link}/`));
   const deleted = yield* filterInSteps(cloud.files, ([path, { ms }]) => {
     const versions = { cloud: ms, local: local.files.get(path)?.ms, noted: note.files?.[path] };
-    return uploadActionFor(versions) === 'delete' && isSharedFile(path);
+    return uploadActionFor(versions) === 'delete' && isSharedFile(path) && !isBehindLink(path);
   });
   const deletions = deleted.map(([path, { lastUploaded }]) => ({
     relative_path: path,

@@ -245,6 +245,20 @@ it('sets modification times to the exact millisecond', async () => {
   await checkTimesAreKept(root);
 });
 
+it('leaves out a linked datapack, and does not delete it for the other members', async () => {
+  const fay = new Computer('fay', new Cloud());
+  const pack = 'world/datapacks/extra';
+  fay.put({ 'world/level.dat': 'day 1', [`${pack}/pack.mcmeta`]: '{}' });
+  await fay.upload();
+  rmSync(join(fay.folder, pack), { recursive: true });
+  symlinkSync(join(root, 'disconnected'), join(fay.folder, pack));
+  for (const day of ['day 2', 'day 3']) {
+    fay.put({ 'world/level.dat': day });
+    expect(await fay.upload()).toEqual(['world/level.dat']);
+  }
+  expect((await listWorld(fay.folder, isSharedFile)).skippedFiles).toEqual([pack]);
+});
+
 const OTHER_DRIVE = join(root, 'other-drive');
 putFiles(OTHER_DRIVE, { 'level.dat': 'elsewhere' });
 
@@ -262,6 +276,14 @@ it.each<[string, (folder: string) => void, string]>([
       symlinkSync(OTHER_DRIVE, join(folder, 'world', 'region'));
     },
     `${join('world', 'region')} is a link`,
+  ],
+  [
+    'has a dimension behind a link',
+    (folder) => {
+      putFiles(folder, { 'world/level.dat': '', 'world/dimensions/datapacks/moon/data/raids.dat': '' });
+      symlinkSync(OTHER_DRIVE, join(folder, 'world/dimensions/datapacks/moon/region'));
+    },
+    `${join('moon', 'region')} is a link`,
   ],
   [
     'has another world behind a link',

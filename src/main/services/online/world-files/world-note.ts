@@ -22,6 +22,8 @@ export interface PendingRestore {
   readonly from?: number;
   /** The whole request, to send it again as it was. */
   readonly body: Readonly<Record<string, unknown>>;
+  /** When the request was first sent. Earlier versions did not record this. */
+  readonly sentAt?: number;
 }
 
 /** What this computer records about its copy of a shared world. One atomic write keeps the fields consistent. */

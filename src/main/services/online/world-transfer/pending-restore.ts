@@ -16,8 +16,8 @@ import { httpErrorIn, isRefused, rollBackWorld } from './web-api';
 const GIVE_UP_MS = 60_000;
 
 /** Works even if the clock was set back meanwhile. */
-const isLongAgo = ({ body }: PendingRestore): boolean =>
-  !(Math.abs(Date.now() - Date.parse(String(body.rollback_time))) < GIVE_UP_MS);
+const isLongAgo = ({ body, sentAt = Date.parse(String(body.rollback_time)) }: PendingRestore): boolean =>
+  !(Math.abs(Date.now() - sentAt) < GIVE_UP_MS);
 
 const clearPendingRestore = ({ note }: SharedWorld) =>
   note.update((stored) => ({ ...stored, restore: undefined }));
@@ -28,8 +28,9 @@ export async function recordAndRestore(
   restore: PendingRestore,
   signal: AbortSignal,
 ): Promise<void> {
-  await world.note.update((stored) => ({ ...stored, version: undefined, restore }));
-  await sendRestore(world, restore, signal);
+  const sent = { ...restore, sentAt: Date.now() };
+  await world.note.update((stored) => ({ ...stored, version: undefined, restore: sent }));
+  await sendRestore(world, sent, signal);
 }
 
 async function sendRestore(world: SharedWorld, restore: PendingRestore, signal: AbortSignal): Promise<void> {
@@ -77,7 +78,7 @@ export async function resolvePendingRestore(world: SharedWorld, signal: AbortSig
     throwIfAborted(signal);
     const failure = knownFailureOf(error) ?? { code: 'restoreGivenUp', values: { detail: messageOf(error) } };
     if (failure.code === 'restoreWaits') throw error;
-    // The caller is doing something else, which this failure must not stop.
-    await notifyPlayer(world, { direction: 'upload', phase: 'failed' }, [failure]);
+    // The caller's upload goes on. The notice of a failed upload would disappear at its end.
+    await notifyPlayer(world, { direction: 'upload', phase: 'starting' }, [failure]);
   }
 }

@@ -244,6 +244,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   reasonWithLineBreak: 'Escribe el motivo en una sola línea.',
   serverMustRun: '{{server}} no está en marcha. Inícialo primero.',
   gameRefused: '{{server}} lo ha rechazado: {{answer}}',
+  gameInBackground:
+    'El script de inicio ejecuta este servidor en segundo plano, donde no acepta comandos. Quita "nohup" y "&" de la línea que inicia Java y reinicia el servidor.',
   taskNotFound: 'No se encontró la tarea {{taskId}}',
   curseForgeNotSetUp: 'Esta aplicación no tiene acceso a CurseForge. Elige en Modrinth.',
   curseForgeOtherFile:

@@ -33,5 +33,5 @@ export const esSharedWorldFailures: Translated<typeof SHARED_WORLD_FAILURES> = {
   sharedFilesNotStored:
     'Este equipo no puede guardar algunos archivos del mundo compartido con sus nombres. Se quedan en la nube: {{files}}',
   sharedFilesNotSent:
-    'Algunos archivos no se comparten, porque otros equipos no pueden guardarlos con sus nombres. Cámbiales el nombre para compartirlos: {{files}}',
+    'Algunos archivos no se comparten, porque son enlaces o porque otros equipos no pueden guardarlos con sus nombres. Pon los archivos reales en lugar de los enlaces o cambia los nombres: {{files}}',
 };

@@ -26,7 +26,7 @@ interface Props {
   readonly onLinkExisting: () => void;
 }
 
-/** The types of tunnels to choose from. Unavailable ones are grouped below the ways to make room. */
+/** The types of tunnels to choose from. Common ones whose limit is reached stand below the ways to make room. */
 export function KindChoice({ kind, onChange, limits, isBedrockServer, onLinkExisting }: Props) {
   const { t } = useTranslation('dashboard');
   const [isExpanded, setIsExpanded] = useState(false);

@@ -12,7 +12,7 @@ import { t } from '../../../locales/i18n';
 type Direction = CloudTransferProgressEvent['direction'];
 
 const FAILURE_MS = 8000;
-/** Long enough to write down a path. The console also contains it. */
+/** Long enough to write down the folder that a note names. The server's console also shows the note. */
 export const NOTE_MS = 30_000;
 
 const TITLES = {
