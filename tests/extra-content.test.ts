@@ -107,15 +107,15 @@ it('adds plugins to a Paper server, including own files of the user', async () =
   const place = await page.getByText('No plugins added.').boundingBox();
   const at = { x: (place?.x ?? 0) + 5, y: (place?.y ?? 0) + 5 };
   const devTools = await page.context().newCDPSession(page);
-  for (const files of [[own, join(home, 'notes.txt')], [namesake]]) {
-    const data = { items: [], files, dragOperationsMask: 1 };
-    const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
-      devTools.send('Input.dispatchDragEvent', { type, ...at, data });
-    await drag('dragEnter');
-    await drag('dragOver');
-    await page.getByText('Drop .jar files here to add them').waitFor(); // the browser ignores a drop before that
-    await drag('drop');
-  }
+  const drop = async (...files: readonly string[]) => {
+    const data = { items: [], files: [...files], dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await devTools.send('Input.dispatchDragEvent', { type, ...at, data });
+    }
+  };
+  await drop(own, join(home, 'notes.txt'));
+  await heading('Signs.JAR').waitFor(); // the browser may otherwise deliver this drop after the next drag has begun
+  await drop(namesake);
   await expect.poll(() => heading('Signs.JAR').count()).toBe(2);
   await button('Add Plugins').click();
   await button('ViaVersion').click(SOON);
