@@ -222,7 +222,9 @@ async function replaceFiles(
   await moveAll(replaced, folder, old, folder);
   for (const path of inTheWay) await removeEmptyFolders(join(folder, path));
   await makeFolders(folder, brought);
-  for (const path of [...foldersOf(brought), ...brought].map((inner) => join(folder, inner))) {
+  const maybeShort = brought.filter((path) => path.includes('~')); // seldom any of many thousands
+  for (const inner of [...foldersOf(maybeShort), ...maybeShort]) {
+    const path = join(folder, inner);
     if (await isShortName(path)) throw new FailureError('sharedPathBlocked', { path });
   }
   await moveAll(brought, incoming, folder, folder);
