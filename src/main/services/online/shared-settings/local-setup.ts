@@ -89,19 +89,20 @@ export async function setUpLocally(
   if (!session) throw new FailureError('setupNeedsSignIn');
   const { supabaseId, serverName } = request;
   const serverPath = validateFolder(request.saveLocation);
-  const now = Date.now();
-  const server = setupRecord(request, {
-    id: createServerId(now),
-    userId: session.user.id,
-    serverPath,
-    backupPath: await freeBackupFolder(serverPath, await readServerList()),
-    now,
-  });
   if (runningSetups.has(supabaseId)) throw new FailureError('sharedCopyHere', { server: serverName });
   const others = [...runningSetups.values()];
   runningSetups.set(supabaseId, serverPath);
+  let server: StoredServer;
   try {
     await checkIsOnlyCopy(supabaseId, session.user.id);
+    const now = Date.now();
+    server = setupRecord(request, {
+      id: createServerId(now),
+      userId: session.user.id,
+      serverPath,
+      backupPath: await freeBackupFolder(serverPath, await readServerList()),
+      now,
+    });
     const wasThere = await exists(serverPath);
     await beginServerFolder(serverPath, others);
     try {
