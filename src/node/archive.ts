@@ -230,9 +230,8 @@ class Extraction {
       const file = await openNew(path, usualMode);
       try {
         await writeFile(file, content, { signal: this.options.signal });
-        const { buffer: start } = await file.read(Buffer.alloc(2), 0, 2, 0);
         if (mode !== undefined) await file.chmod(mode);
-        else if (start.toString() === '#!') await file.chmod(0o755);
+        else if (await isScript(file)) await file.chmod(0o755);
         if (times) await file.utimes(...times);
       } finally {
         await file.close();
@@ -244,6 +243,9 @@ class Extraction {
     }
   }
 }
+
+const isScript = async (file: FileHandle): Promise<boolean> =>
+  (await file.read(Buffer.alloc(2), 0, 2, 0)).buffer.toString() === '#!';
 
 /** Creates a file and replaces an existing one. A link is replaced too; its target stays unchanged. */
 async function openNew(path: string, mode?: number): Promise<FileHandle> {

@@ -1,10 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
 import { isWithin } from '#node/paths';
-
-/** How long a backup drive may take to respond at first. Some disks sleep between two backups. */
-export const WAKE_MS = 15_000;
 
 /** The backup folder of a server: its own `backups`, or a folder that the user has chosen. */
 export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): string {

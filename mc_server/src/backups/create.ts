@@ -1,12 +1,12 @@
 import { describeBackup } from '#node/backup-files';
 import { withFullDriveName } from '#node/failure';
-import { withFolderTimeout, withStepTimeout } from '#node/folders/folder-timeout';
+import { WAKE_MS, withFolderTimeout, withStepTimeout } from '#node/folders/folder-timeout';
 import { checkWorldsAreFree } from '#node/open-worlds';
 import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { isGameInBackground, isServerRunning } from '../game';
 import { type ArchiveOptions, createBackupArchive, prepareBackupsFolder } from './archive';
-import { resolveBackupsDir, WAKE_MS } from './backup-paths';
+import { resolveBackupsDir } from './backup-paths';
 import { pruneAutomaticBackups } from './list';
 import { askSavedLengths, flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
@@ -82,7 +82,7 @@ async function archivePausedWorld<Archive>(
     try {
       if (!isServerRunning()) await checkWorldsAreFree(config().serverDir);
       const savedLengths = isHeld ? await flushWorldForBackup() : await askSavedLengths();
-      // A game in the background cannot pause its saves.
+      // A game in the background cannot pause its saves, so the archive counts as mixed from the beginning.
       if (isGameInBackground()) return await archive({ signal: AbortSignal.abort(), mayMixStates: true });
       return await archive({ savedLengths, signal, mayMixStates: attempt === MOST_ATTEMPTS });
     } catch (error) {

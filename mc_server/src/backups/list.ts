@@ -1,10 +1,10 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { backupsIn, hasDefaultName, isMixedBackup } from '#node/backup-files';
-import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
-import { findBackup, resolveBackupsDir, WAKE_MS } from './backup-paths';
+import { findBackup, resolveBackupsDir } from './backup-paths';
 
 /** An unreadable folder counts as empty; a folder that is not allowed for backups is an error. */
 export async function listBackupArchives(backupsRoot?: unknown): Promise<readonly BackupInfo[]> {

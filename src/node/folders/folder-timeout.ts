@@ -8,6 +8,8 @@ import { SingleFlight } from '../single-flight';
 
 /** How long a folder may take to respond. A disk in standby needs some seconds. */
 const ANSWER_MS = 5000;
+/** How long a drive with backups may take at first. Some disks sleep between two backups. */
+export const WAKE_MS = 15_000;
 
 /**
  * Pending requests by path. A request to a disconnected drive never ends and blocks one of the few threads for file

@@ -4,8 +4,8 @@ import { readdir } from './disk';
 import { isThere } from './tree';
 
 /**
- * Whether the system finds another file under this name: Windows also finds "My great world" as "MYGREA~1", which no check
- * of names would recognise.
+ * Whether the system finds another file under this name: Windows also finds "My great world" as "MYGREA~1", which no
+ * check of names would recognise.
  */
 export async function isShortName(path: string): Promise<boolean> {
   const name = basename(path);

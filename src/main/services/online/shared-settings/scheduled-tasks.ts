@@ -21,8 +21,8 @@ const isTask = (value: unknown): value is ScheduledTask => {
 };
 
 /**
- * Copies the tasks with these ids from another member's list. New and changed tasks are switched off, so that no other member's
- * commands run here without the user's consent. An unchanged task stays on or off as on this computer.
+ * Copies the tasks with these ids from another member's list. New and changed tasks are switched off, so that no other
+ * member's commands run here without the user's consent. An unchanged task stays on or off as on this computer.
  */
 export function applyScheduledTasks(
   present: Tasks,

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import { backupsIn, isUnfinishedBackup } from '#node/backup-files';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
 import { exists, isWithin } from '#node/paths';
 import { DEFAULT_BACKUPS_TO_KEEP } from '#shared/rules/backup-schedule';
 import type { Failure } from '#shared/texts/failures';
@@ -36,8 +36,6 @@ import {
 
 /** How long a backup waits for a server that is starting or stopping. */
 const MAX_SETTLE_MS = 30_000;
-/** How long the disk with the backups may take to respond after a rest. */
-const WAKE_MS = 15_000;
 
 export async function findServerWithFolder(
   serverId: string,

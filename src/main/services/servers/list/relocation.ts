@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute, join, normalize, relative, resolve } fro
 import { isDiskFull, messageOf } from '#node/errors';
 import { errorOf, FailureError, withFullDriveName } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
-import { canonicalPathWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
+import { canonicalPathWithTimeout, WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
 import type { FolderJournal } from '#node/folders/journal';
 import { missingSourceError, moveFolder, removeIfEmpty } from '#node/folders/move';
 import { isThere } from '#node/folders/tree';
@@ -23,9 +23,6 @@ import { checkFolderIsOwn, containsServer, findServerWithBackupsIn, isPlaceFree 
 import { storeAfterFreeingSpace } from './full-disk';
 import { type ServerRuntime, watchServerFiles, withFolderLock, withIdleFolderLock } from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
-
-/** How long a disk with backups may take to respond after a rest. */
-const WAKE_MS = 15_000;
 
 /** Checks the parent folder that the user has chosen for a server or its backups. */
 function checkedParent(path: string, kind: 'server' | 'backup'): string {
