@@ -29,7 +29,8 @@ it.runIf(process.platform !== 'win32')('a file that does not respond blocks only
   await vi.waitFor(async () => expect(await readTextWithTimeout(silent)).toBe('back'));
 });
 
-it('a disconnected drive does not affect other folders', async () => {
+/** Paths that contain "away" do not respond until the returned function is called. */
+function disconnectDrive(): () => void {
   const { stat: original } = files;
   let answer = () => {};
   const away = new Promise<void>((resolve) => {
@@ -45,7 +46,22 @@ it('a disconnected drive does not affect other folders', async () => {
     Object.assign(files, { stat: original });
     syncBuiltinESMExports();
   });
-  const ask = (folder: string, limitMs = 5000) => withFolderTimeout(folder, async () => 'well', limitMs);
+  return answer;
+}
+
+const ask = (folder: string, limitMs = 5000) => withFolderTimeout(folder, async () => 'well', limitMs);
+
+it('a short limit of one caller does not decide for a caller who can wait for a sleeping disk', async () => {
+  const answer = disconnectDrive();
+  await expect(ask('/mnt/away/servers', 20)).rejects.toMatchObject({ name: 'TimeoutError' });
+  const patient = ask('/mnt/away/servers');
+  await expect(ask('/mnt/away/servers', 20)).rejects.toMatchObject({ name: 'TimeoutError' });
+  answer();
+  expect(await patient).toBe('well');
+});
+
+it('a disconnected drive does not affect other folders', async () => {
+  const answer = disconnectDrive();
   for (let round = 0; round < 30; round++) {
     const [silent, ...others] = await Promise.allSettled([
       ask('/mnt/away/servers', 20),

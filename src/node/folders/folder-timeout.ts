@@ -1,24 +1,38 @@
 import { stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import { abortable, Deadline, TimeoutError, throwIfAborted, timeLimit } from '../cancellation';
+import { abortable, Deadline, TimeoutError, throwIfAborted } from '../cancellation';
 import { FailureError } from '../failure';
 import { readGameText } from '../game-text';
 import { canonicalPath } from '../paths';
-import { SingleFlight } from '../single-flight';
 
 /** How long a folder may take to respond. A disk in standby needs some seconds. */
 const ANSWER_MS = 5000;
 /** How long a drive with backups may take at first. Some disks sleep between two backups. */
 export const WAKE_MS = 15_000;
 
+interface PendingRequest {
+  /** On the clock of `performance`. */
+  readonly since: number;
+  readonly answer: Promise<unknown>;
+}
+
 /**
- * Pending requests by path. A request to a disconnected drive never ends and blocks one of the few threads for file
- * operations, so there is only one per path.
+ * Requests that have not been answered, by path. A request to a disconnected drive never ends and blocks one of the few
+ * threads for file operations, so there is only one per path.
  */
-const checks = new SingleFlight<string, void>();
-const pendingPaths = new Set<string>();
-/** Paths that have exceeded a caller's limit and still do not respond. */
-const silentPaths = new Set<string>();
+const pendingRequests = new Map<string, PendingRequest>();
+
+/** Never rejects: a missing file is an answer too. */
+function followRequest(path: string, work: Promise<unknown>, since = performance.now()): PendingRequest {
+  const answer = work
+    .catch(() => {})
+    .finally(() => {
+      if (pendingRequests.get(path) === request) pendingRequests.delete(path);
+    });
+  const request = { since, answer };
+  pendingRequests.set(path, request);
+  return request;
+}
 
 /** A folder after all of its parents. The first one on a silent drive stands for everything on that drive. */
 function withParents(folder: string): readonly string[] {
@@ -26,52 +40,38 @@ function withParents(folder: string): readonly string[] {
   return parent === folder ? [folder] : [...withParents(parent), folder];
 }
 
-const checkPath = (place: string): Promise<void> =>
-  checks.run(place, async () => {
-    pendingPaths.add(place);
-    await stat(place).catch(() => {}); // a missing folder is a response too
-    pendingPaths.delete(place);
-    silentPaths.delete(place);
-  });
-
-/** Checks one path after another, and remembers the one that exceeds the limit. */
-async function checkPaths(
-  folderAndParents: readonly string[],
-  folder: string,
-  limitMs: number,
-): Promise<void> {
-  let place = '';
-  const checkAll = async () => {
-    for (place of folderAndParents) await checkPath(place);
-  };
-  await within(checkAll(), folder, limitMs).catch((error) => {
-    if (pendingPaths.has(place)) silentPaths.add(place);
-    throw error;
-  });
-}
-
 function folderTimeoutError(folder: string): TimeoutError {
   const cause = new FailureError('folderSilent', { folder });
   return new TimeoutError(`${folder} does not answer`, { cause });
 }
 
-const within = <Value>(work: Promise<Value>, folder: string, limitMs: number): Promise<Value> =>
-  abortable(work, timeLimit(limitMs)).catch((error) => {
-    throw error?.name === 'TimeoutError' ? folderTimeoutError(folder) : error;
+function within<Value>(work: Promise<Value>, folder: string, limitMs: number): Promise<Value> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<never>((_resolve, reject) => {
+    const giveUp = () => reject(folderTimeoutError(folder));
+    // On a busy computer, the answer may have arrived in the meantime. It is read before this callback runs.
+    timer = setTimeout(() => setImmediate(() => setImmediate(giveUp)), Math.max(limitMs, 0));
   });
+  return Promise.race([work, limit]).finally(() => clearTimeout(timer));
+}
+
+/** The limit counts from the beginning of the request, which another caller may have sent. */
+const waitForAnswer = ({ since, answer }: PendingRequest, folder: string, limitMs: number) =>
+  within(answer, folder, since + limitMs - performance.now());
 
 /**
  * Runs short work in a folder that may be on a disconnected drive. Rejects with a `TimeoutError` after the limit, or
- * at once while the folder is known to be silent. The work then continues in the background.
+ * earlier if the drive has been silent for so long already. The work then continues in the background.
  */
 export async function withFolderTimeout<Value>(
   folder: string,
   work: () => Promise<Value>,
   limitMs: number = ANSWER_MS,
 ): Promise<Value> {
-  const folderAndParents = withParents(resolve(folder));
-  if (folderAndParents.some((place) => silentPaths.has(place))) throw folderTimeoutError(folder);
-  await checkPaths(folderAndParents, folder, limitMs);
+  for (const place of withParents(resolve(folder))) {
+    const request = pendingRequests.get(place) ?? followRequest(place, stat(place));
+    await waitForAnswer(request, folder, limitMs);
+  }
   return within(work(), folder, limitMs);
 }
 
@@ -80,22 +80,15 @@ export async function withFolderTimeout<Value>(
  * while one read is pending, no other is started.
  */
 export async function readTextWithTimeout(path: string, limitMs: number = ANSWER_MS): Promise<string> {
-  if (silentPaths.has(path)) throw folderTimeoutError(dirname(path));
-  let reading: Promise<unknown> | undefined;
+  const folder = dirname(path);
+  const earlier = pendingRequests.get(path);
+  if (earlier) await waitForAnswer(earlier, folder, limitMs);
   const read = () => {
     const text = readGameText(path);
-    reading = text.catch(() => {});
+    followRequest(path, text);
     return text;
   };
-  try {
-    return await withFolderTimeout(dirname(path), read, limitMs);
-  } catch (error) {
-    if (reading && error instanceof TimeoutError) {
-      silentPaths.add(path);
-      void reading.then(() => silentPaths.delete(path));
-    }
-    throw error;
-  }
+  return withFolderTimeout(folder, read, limitMs);
 }
 
 /** Begins the next step of long work, which then waits for this folder. Throws once the work was given up. */
@@ -103,7 +96,7 @@ export type BeginStep = (folder: string) => void;
 
 /**
  * Runs long work in folders whose drives may stop responding. Rejects with a `TimeoutError` when a step exceeds the
- * limit. The work then ends at its next step; until then, its folder counts as silent.
+ * limit. The work then ends at its next step; until then, its folder has not answered.
  */
 export async function withStepTimeout<Value>(
   folder: string,
@@ -112,9 +105,11 @@ export async function withStepTimeout<Value>(
 ): Promise<Value> {
   const deadline = new Deadline();
   let place = folder;
+  let since = performance.now();
   const beginStep = (next: string) => {
     throwIfAborted(deadline.signal);
     place = next;
+    since = performance.now();
     deadline.setLimit(limitMs);
   };
   beginStep(folder);
@@ -123,9 +118,7 @@ export async function withStepTimeout<Value>(
     return await abortable(running, deadline.signal);
   } catch (error) {
     if (!deadline.hasTimedOut) throw error;
-    const silent = resolve(place);
-    silentPaths.add(silent);
-    void running.catch(() => {}).finally(() => silentPaths.delete(silent));
+    followRequest(resolve(place), running, since);
     throw folderTimeoutError(place);
   } finally {
     deadline.end();
