@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { PGlite } from '@electric-sql/pglite';
@@ -174,12 +175,14 @@ it('makes two users friends only when both agree, and lets either end the friend
   expect((await mara.from('friends').delete().eq('requester_user', MARA).select()).data).toHaveLength(1);
   expect((await accept()).error?.code).toBe('42501');
 
-  // Both send a request at the same moment. The end of the friendship deletes the leftover request.
+  // Earlier versions let both send a request at the same moment. The end of the friendship deletes the leftover one.
   await notify(mara, { type: 'friends', receiver_id: ILJA });
+  await cloud.query('alter table notifications disable trigger check_friend_request');
   await cloud.query(`insert into notifications (type, sender_id, receiver_id) values ('friends', $1, $2)`, [
     ILJA,
     MARA,
   ]);
+  await cloud.query('alter table notifications enable trigger check_friend_request');
   await accept().throwOnError();
   await ilja.from('friends').delete().eq('requester_user', MARA).throwOnError();
   const back = { requester_user: ILJA, receiver_user: MARA };
@@ -545,6 +548,47 @@ it('refuses very long texts', async () => {
   expect(await notify(ilja, { ...ask, minecraft_username: 'Ilja' })).toMatchObject({ status: 201 });
 });
 
+it('limits how much one account can publish and send', async () => {
+  const rows = (count: number, values: object = {}) =>
+    Array.from({ length: count }, (_, index) => ({ server_name: `Cove ${index}`, ...values }));
+  const publish = async (count: number, values?: object) =>
+    (await oleg.from('servers').insert(rows(count, values))).error?.message;
+  expect(await publish(301)).toBe('You have too many servers. Delete some first');
+  expect(await publish(51, { status: 'online' })).toBe('You have too many running servers. Stop one first');
+  const random = Array.from({ length: 400 }, () => randomBytes(450).toString('hex'));
+  expect(await publish(60, { required_mods: random })).toContain(
+    'The mod lists of your servers are too long',
+  );
+  expect(await publish(3, { status: 'online', max_players: 800, online_player_count: 800 })).toBeUndefined();
+  const counts = await cloud.query<{ readonly online_player_count: number }>(
+    'select online_player_count from servers where owner = $1 order by 1 desc',
+    [OLEG],
+  );
+  expect(counts.map((row) => row.online_player_count)).toEqual([800, 200, 0]);
+
+  await cloud.query('delete from rules.sent_requests'); // those of other tests
+  const id = await addServer(oleg);
+  for (let index = 0; index < 101; index++) {
+    await cloud.query('insert into auth.users (id, email) values ($1, $2)', [
+      userIdOf(`guest${index}`),
+      `guest${index}@example.org`,
+    ]);
+  }
+  const invite = (index: number) =>
+    notify(oleg, { type: 'server_invites', receiver_id: userIdOf(`guest${index}`), server_id: id });
+  for (let index = 0; index < 100; index++) expect(await invite(index)).toMatchObject({ status: 201 });
+  await oleg.from('notifications').delete().eq('sender_id', OLEG).throwOnError();
+  expect(await invite(100)).toMatchObject({ error: 'You have sent too many requests. Try again in an hour' });
+});
+
+it('gives the id of a deleted server to no other account', async () => {
+  const id = await addServer(mara, { visibility: 'public' });
+  await mara.from('servers').delete().eq('id', id).throwOnError();
+  const again = { id, server_name: 'Cove', visibility: 'public' };
+  expect((await oleg.from('servers').insert(again)).error?.code).toBe('42501');
+  await mara.from('servers').insert(again).throwOnError();
+});
+
 it('reports what is missing in the database, and how to fix it', async () => {
   const check = await readFile('sandbox/backend/check.sql', 'utf8');
   for (const name of await readdir('sandbox/backend/migrations')) expect(check).toContain(parse(name).name);
@@ -583,6 +627,7 @@ it('reports what is missing in the database, and how to fix it', async () => {
     'Role service_role cannot call public.confirm_player',
     'Table public.files has no row security',
   ]);
+  await followAdvice(); // the rights of later migrations, which 14 has taken away
   expect(await followAdvice()).toEqual([withoutScheduler]);
 });
 

@@ -41,10 +41,13 @@ functions (name, caller) as (values
   ('public.roll_back_world', 'service_role'),
   ('rules.has_access', 'anon'),
   ('rules.has_access', 'authenticated'),
+  ('rules.holds_host_role', 'authenticated'),
   ('rules.hosts_server', 'authenticated'),
   ('rules.is_friend', 'authenticated'),
   ('rules.is_member', 'authenticated'),
   ('rules.is_shared', 'authenticated'),
+  ('rules.is_still_friend', 'authenticated'),
+  ('rules.is_still_shared', 'authenticated'),
   ('rules.member_servers', 'authenticated'),
   ('rules.owns_server', 'authenticated')
 ),
@@ -72,7 +75,8 @@ migrations (name, is_done) as (values
   )),
   ('12_strangers', to_regproc('rules.use_up_invitation') is not null),
   ('13_restores', to_regproc('public.restore_backup') is not null),
-  ('15_agreed_members', to_regproc('public.confirm_player') is not null)
+  ('15_agreed_members', to_regproc('public.confirm_player') is not null),
+  ('16_parallel_requests', to_regproc('rules.holds_host_role') is not null)
 ),
 present as (
   select name, to_regclass('public.' || name) as id, role, wanted

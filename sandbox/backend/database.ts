@@ -69,7 +69,8 @@ join pg_type t on t.oid = a.atttypid
 left join pg_index i on i.indrelid = c.oid and i.indisprimary
 where pubname = 'supabase_realtime' group by 1, 2`;
 
-async function scripts(): Promise<string> {
+/** Creates the whole database. */
+export async function scripts(): Promise<string> {
   const migrations = (await readdir(join(SOURCE, 'migrations'))).sort();
   const files = ['platform.sql', ...migrations.map((name) => join('migrations', name))];
   const texts = await Promise.all(files.map((name) => readFile(join(SOURCE, name), 'utf8')));

@@ -95,7 +95,7 @@ export function worldRoutes(
   /** Accepts only requests of members of the world that the body names. */
   const forMember = <Name extends keyof Bodies>(
     name: Name,
-    answer: (serverId: string, body: Bodies[Name], request: SeenRequest) => Promise<Reply>,
+    answer: (serverId: string, body: Bodies[Name], request: SeenRequest, userId: string) => Promise<Reply>,
   ): Routes => ({
     [`POST /api/cloud/${name}`]: async (request) => {
       const caller = cloud.accounts.callerOf(request);
@@ -108,7 +108,7 @@ export function worldRoutes(
           [body.server_id, caller.sub],
         );
         if (!member) return refuse(403, 'You are not a member of this server');
-        return await answer(body.server_id, body, request);
+        return await answer(body.server_id, body, request, caller.sub);
       } catch (error) {
         const { code, message } = error as { readonly code?: string; readonly message: string };
         return refuse(400, code === 'P0001' ? message : 'Invalid request');
@@ -126,7 +126,7 @@ export function worldRoutes(
       }));
       return { json: { uploads } };
     }),
-    ...forMember('postsign-upload', async (serverId, body) => {
+    ...forMember('postsign-upload', async (serverId, body, _request, userId) => {
       const { timestamp, folder_hash, uploaded_files, deleted_files } = body;
       if (!isBatchTime(timestamp)) return refuse(400, 'Invalid timestamp');
       const [recorded] = await cloud.queryAsService(
@@ -145,12 +145,13 @@ export function worldRoutes(
       );
       const missing = uploaded.find(({ size }) => size === undefined);
       if (missing) return refuse(409, `${missing.file_name} has not been uploaded`);
-      await cloud.queryAsService('select record_upload($1, $2, $3, $4, $5)', [
+      await cloud.queryAsService('select record_upload($1, $2, $3, $4, $5, $6)', [
         serverId,
         timestamp,
         folder_hash,
         JSON.stringify(uploaded),
         deleted_files.map(({ relative_path }) => relative_path),
+        userId,
       ]);
       return { json: { success: true } };
     }),

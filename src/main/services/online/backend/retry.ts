@@ -8,13 +8,14 @@ const TEMPORARY_FAILURE = /network|timeout|fetch|offline|temporarily|unavailable
 
 /**
  * Whether a retry may succeed. A lost connection can be recognised only by its message. "PGRST" codes come from PostgREST,
- * the backend's access to its tables.
+ * the backend's access to its tables. With a code such as 40P01, the database has undone one of two requests that waited for
+ * each other.
  */
 export function isTransient(error: unknown): boolean {
   if (typeof error !== 'object' || error === null) return false;
   const { code, status } = error as { code?: unknown; status?: unknown };
   const mark = String(code || status || '');
-  if (/^5\d\d$/.test(mark) || CONNECTION_CODES.has(mark) || mark.startsWith('PGRST5')) return true;
+  if (/^(5\d\d|40\w{3})$/.test(mark) || CONNECTION_CODES.has(mark) || mark.startsWith('PGRST5')) return true;
   return TEMPORARY_FAILURE.test(messageOf(error));
 }
 
