@@ -657,6 +657,7 @@ it('migrates a database in which users have stored long texts and future times',
 async function follow(client: SupabaseClient, table: string, filter?: string) {
   const heard: string[] = [];
   const statuses: string[] = [];
+  let isSending = false;
   await client.realtime.setAuth((await client.auth.getSession()).data.session?.access_token ?? null);
   client
     .channel(`realtime:${table}:${clients.indexOf(client)}`)
@@ -669,8 +670,11 @@ async function follow(client: SupabaseClient, table: string, filter?: string) {
         );
       },
     )
+    .on('system', {}, ({ message }) => {
+      isSending = message === 'Subscribed to PostgreSQL';
+    })
     .subscribe((status, error) => statuses.push(error ? `${status}: ${error.message}` : status));
-  await vi.waitFor(() => expect(statuses).not.toEqual([]), 10_000);
+  await vi.waitFor(() => expect(isSending).toBe(true), 10_000);
   return { heard, statuses };
 }
 

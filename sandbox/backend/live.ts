@@ -20,6 +20,8 @@ interface Channel {
   readonly subscriptions: readonly (Subscription & { readonly id: number })[];
   caller: Caller;
   expiry?: NodeJS.Timeout;
+  /** Whether changes are sent. They begin some time after the client has joined. */
+  isSending?: boolean;
 }
 
 type Message = readonly [
@@ -38,6 +40,8 @@ const LONGEST_UNCHANGED = 2000;
 /** The platform silently ignores subscriptions with longer lists, and never sends their changes. */
 const MOST_VALUES = 100;
 const LONGEST_TIMER = 2 ** 31 - 1;
+/** Longer values are omitted from changes that are too large. */
+const LARGEST_VALUE = 64;
 
 /** Whether a row matches "column=eq.value" or "column=in.(a,b)". */
 function fits(filter: string | undefined, row: Row): boolean {
@@ -59,11 +63,23 @@ function recordOf({ record, old, type }: Change, { isFull }: FollowedTable): Row
   return Object.fromEntries(Object.entries(record).filter(([name, value]) => isNews(name, value)));
 }
 
+function withoutLargeValues(
+  record: Row,
+  largestChange: number,
+): { readonly record: Row; readonly errors: readonly string[] | null } {
+  if (JSON.stringify(record).length <= largestChange) return { record, errors: null };
+  const small = Object.entries(record).filter(([, value]) => JSON.stringify(value).length <= LARGEST_VALUE);
+  return { record: Object.fromEntries(small), errors: ['Error 413: Payload Too Large'] };
+}
+
 /** Sends row changes to subscribed clients. */
 export class LiveChanges {
   readonly settings = {
     /** Rejects new subscriptions with this reason. */
     refusal: undefined as string | undefined,
+    /** The time from a client's join until the first change is sent. Changes in between are lost. */
+    gapMs: 1000,
+    largestChange: 1024 * 1024,
   };
   readonly #server = new WebSocketServer({ noServer: true });
   readonly #channels = new Set<Channel>();
@@ -80,6 +96,11 @@ export class LiveChanges {
   /** The topics with subscribers. */
   get topics(): readonly string[] {
     return [...this.#channels].map(({ topic }) => topic);
+  }
+
+  /** The topics whose changes are sent. */
+  get sentTopics(): readonly string[] {
+    return [...this.#channels].flatMap(({ topic, isSending }) => (isSending ? topic : []));
   }
 
   connect(request: IncomingMessage, socket: Duplex, head: Buffer): void {
@@ -139,6 +160,19 @@ export class LiveChanges {
     }
     this.#channels.add(channel);
     reply('ok', { postgres_changes: subscriptions });
+    if (subscriptions.length > 0) setTimeout(() => this.#beginSending(channel), this.settings.gapMs).unref();
+  }
+
+  #beginSending(channel: Channel): void {
+    if (!this.#channels.has(channel)) return;
+    channel.isSending = true;
+    const message = {
+      status: 'ok',
+      extension: 'postgres_changes',
+      channel: channel.topic.replace(/^realtime:/, ''),
+      message: 'Subscribed to PostgreSQL',
+    };
+    channel.socket.send(JSON.stringify([channel.joinRef, null, channel.topic, 'system', message]));
   }
 
   /** Gives the channel the rights of a token until the token expires. Returns the reason for a rejection. */
@@ -181,7 +215,7 @@ export class LiveChanges {
       const ids = channel.subscriptions
         .filter((subscription) => this.#concerns(subscription, change, table))
         .map(({ id }) => id);
-      if (ids.length === 0) continue;
+      if (ids.length === 0 || !channel.isSending) continue;
       const { caller } = channel;
       if (!seen.has(caller.sub)) seen.set(caller.sub, await this.#maySee(caller, change, table));
       if (!seen.get(caller.sub)) continue;
@@ -191,9 +225,9 @@ export class LiveChanges {
         type: change.type,
         commit_timestamp: new Date().toISOString(),
         columns: table.columns.map(({ name, type }) => ({ name, type })),
-        ...(change.type !== 'DELETE' && { record: recordOf(change, table) }),
+        ...(change.type !== 'DELETE' &&
+          withoutLargeValues(recordOf(change, table), this.settings.largestChange)),
         ...(change.old && { old_record: keyOf(change.old, table) }),
-        errors: null,
       };
       channel.socket.send(JSON.stringify([null, null, channel.topic, 'postgres_changes', { ids, data }]));
     }

@@ -61,6 +61,12 @@ const RETRY = {
   backoffStrategy: 'exponential',
 } as const;
 
+/** A message of the backend about a channel itself. */
+interface SystemMessage {
+  readonly extension?: string;
+  readonly status?: string;
+}
+
 async function open(channelNumber: number, { table, filters, refusals }: Subscription): Promise<void> {
   if (refusals) await abortableSleep(computeDelayMs(refusals, RETRY));
   if (!subscriptionOf(channelNumber)) return;
@@ -75,6 +81,10 @@ async function open(channelNumber: number, { table, filters, refusals }: Subscri
     const wanted = { event: '*', schema: 'public', table, ...(filter && { filter }) } as const;
     channel.on('postgres_changes', wanted, (change) => handleChange(channelNumber, change));
   }
+  channel.on('system', {}, ({ extension, status }: SystemMessage) => {
+    if (extension === 'postgres_changes' && status === 'ok')
+      dispatch({ kind: 'changesBegin', channel: channelNumber });
+  });
   channel.subscribe((status, error) => {
     if (status !== 'SUBSCRIBED' && subscriptionOf(channelNumber)) void checkReach();
     dispatch({ kind: 'status', channel: channelNumber, status, ...(error && { error }) });
@@ -114,9 +124,16 @@ async function retryRead(id: string, attempt: number): Promise<void> {
   if (!wait.signal.aborted && wanted?.channel !== undefined) await read(wanted, attempt + 1);
 }
 
-function handleChange(channelNumber: number, { eventType, new: row, old }: BackendChange): void {
+function handleChange(
+  channelNumber: number,
+  { eventType, new: row, old, errors }: BackendChange & { readonly errors?: readonly string[] | null },
+): void {
   const subscription = subscriptionOf(channelNumber);
   if (!subscription) return;
+  if (errors?.length) {
+    void read(subscription); // large values are missing in the change
+    return;
+  }
   const { id: subscriptionId, table, holders } = subscription;
   const payload = {
     eventType,

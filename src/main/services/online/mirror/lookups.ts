@@ -126,10 +126,11 @@ const newlyVisibleServers = new BatchLookup('servers that the user can see now',
  */
 function followAccess(changes: readonly RowChange[]): void {
   const userId = getSupabaseCache().user?.id;
-  for (const { eventType, new: gained, old: lost } of changes) {
-    if (eventType === 'DELETE' && lost?.user_id === userId) removeWorldRows(lost?.server_id);
-    if (eventType === 'INSERT' && gained?.user_id === userId)
-      newlyVisibleServers.add([String(gained?.server_id)]);
+  for (const { new: access, old: former } of changes) {
+    if (!access && former?.user_id === userId) removeWorldRows(former?.server_id);
+    // A guest who becomes a member can see the shared world.
+    if (access?.user_id === userId && access?.role !== former?.role)
+      newlyVisibleServers.add([String(access?.server_id)]);
   }
 }
 

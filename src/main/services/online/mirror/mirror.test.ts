@@ -85,6 +85,27 @@ it('loads the rows of the signed-in user with few snapshots, and follows changes
   await until(() => expect(shown().friends.map((friend) => friend.receiver_user)).toEqual([eve]));
 });
 
+it('notices changes that are made before the backend sends them, and those that are too large to be sent', async () => {
+  await host.initializeSupabaseCache(mara ?? '');
+  await followed(2);
+  await befriend(tomsId); // between the subscription and its first change
+  await until(() => expect(names()).toContain('Tom'));
+
+  const server = { server_name: 'Cove', owner: tomsId, visibility: 'public' };
+  const { data } = await tom.from('servers').insert(server).select('id').single();
+  const filters = [{ column: 'id', operator: 'eq', value: data?.id }] as const;
+  const options = { initialFetch: true };
+  await host.startRealtimeSubscription({ subscriptionId: 'cove', table: 'servers', filters, options });
+  await followed(3);
+  await until(() => expect(cloud.live.sentTopics).toHaveLength(3));
+  const server_url = 'cove.example'.padEnd(100, 'x');
+  const required_mods = Array.from({ length: 400 }, () => 'x'.repeat(1000));
+  cloud.live.settings.largestChange = 100_000;
+  await tom.from('servers').update({ server_url, required_mods }).eq('id', data?.id).throwOnError();
+  await until(() => expect(shown().servers.map((row) => row.server_url)).toEqual([server_url]));
+  host.stopRealtimeSubscription('cove');
+});
+
 it('loads more friends than the backend returns in one answer', async () => {
   await cloud.query(
     `with people as (
@@ -256,7 +277,7 @@ it('follows rows until the last screen unsubscribes, and refuses invalid filters
   const [subscribe, unsubscribe] = ['subscribe-supabase-realtime', 'unsubscribe-supabase-realtime'];
   expect(await host.page.ask(subscribe, request)).toEqual({ success: true });
   expect(await host.page.ask(subscribe, request)).toEqual({ success: true });
-  await followed(1);
+  await until(() => expect(cloud.live.sentTopics).toHaveLength(1));
   await tom.from('users').update({ status: 'offline' }).eq('id', tomsId);
   await tom.from('users').update({ status: 'online' }).eq('id', tomsId);
   await until(() => {

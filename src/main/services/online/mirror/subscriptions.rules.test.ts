@@ -50,6 +50,14 @@ it.each<[what: string, ...steps: (readonly [SubscriptionEvent, string])[]]>([
     [stop(window), 'close 1, friends removed'],
   ],
   [
+    'reads rows again when the backend begins to send changes',
+    [start({ ...friends, options: { initialFetch: true, postSubscribeFetch: false } }), 'open 1'],
+    [joined(1), 'friends active'],
+    [{ kind: 'changesBegin', channel: 1 }, 'read friends'],
+    [stop(), 'close 1, friends removed'],
+    [{ kind: 'changesBegin', channel: 1 }, ''],
+  ],
+  [
     'ends with the page that was its only holder',
     [start(), 'open 1'],
     [start(friends, window), ''],

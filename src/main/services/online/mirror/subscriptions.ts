@@ -38,6 +38,8 @@ export type SubscriptionEvent =
   | { readonly kind: 'stop'; readonly id: string; readonly holder: Holder }
   | { readonly kind: 'holderGone'; readonly holder: Holder }
   | { readonly kind: 'status'; readonly channel: number; readonly status: string; readonly error?: Error }
+  /** The backend sends changes only from now on, some seconds after it has reported the subscription. */
+  | { readonly kind: 'changesBegin'; readonly channel: number }
   | { readonly kind: 'suspend' | 'resume' | 'accountChanged' };
 
 export type Effect =
@@ -164,6 +166,11 @@ export function nextSubscriptions(
       } else {
         tell(known, 'pending', event.error); // the client reconnects the channel itself
       }
+      break;
+    }
+    case 'changesBegin': {
+      const known = [...all.values()].find(({ channel }) => channel === event.channel);
+      if (known && needsRead(known)) effects.push({ kind: 'read', subscription: known });
       break;
     }
     case 'suspend':
