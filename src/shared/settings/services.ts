@@ -127,6 +127,9 @@ export const DEFAULT_SERVICES: ServiceAddresses = {
     'https://www.google.com/generate_204',
     'https://1.1.1.1/cdn-cgi/trace',
     'https://www.cloudflare.com/cdn-cgi/trace',
+    // Some networks and countries block the addresses above.
+    'https://piston-meta.mojang.com/mc/game/version_manifest_v2.json',
+    'https://api.modrinth.com/',
   ],
   analytics: { endpoint: 'https://us.i.posthog.com', projectKey: '' },
   backend: { url: '', anonymousKey: '' },
