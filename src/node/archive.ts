@@ -23,7 +23,7 @@ interface ExtractOptions {
   readonly signal?: AbortSignal;
   /** Returns false for entries to skip. */
   readonly filter?: (entry: ArchiveEntry) => boolean;
-  /** ZIP archives only: returns the new name of an entry, or undefined to skip it. */
+  /** ZIP archives only: returns the new name of an entry, or undefined to skip it. Only the new name must be safe. */
   readonly rename?: (name: string) => string | undefined;
   /** Called after an entry was written. */
   readonly onEntry?: (entry: ArchiveEntry) => void;
@@ -43,7 +43,7 @@ interface ExtractOptions {
 export async function extractZip(file: string, folder: string, options: ExtractOptions = {}): Promise<void> {
   const extraction = await Extraction.begin(file, folder, options);
   const files = new ParallelWork();
-  const zip = await ZipReader.open(file);
+  const zip = await ZipReader.open(file, { listsUnsafeNames: options.rename !== undefined });
   try {
     const wanted = new Map<string, () => Promise<void>>(); // the last entry of a repeated name counts
     for (const entry of zip.entries) {

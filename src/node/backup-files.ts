@@ -27,9 +27,13 @@ export async function describeBackup(path: string): Promise<BackupInfo> {
     size: formatBackupSize(size),
     type: typeOf(name),
     path,
-    ...(isMixedBackup(name) && { isMixed: true as const }),
+    ...(name.endsWith(MIXED_SUFFIX) && { isMixed: true as const }),
+    ...(name.endsWith(WORLDLESS_SUFFIX) && { isWorldless: true as const }),
   };
 }
+
+/** Whether a backup holds one state of the world. */
+export const isSoundBackup = ({ isMixed, isWorldless }: BackupInfo): boolean => !isMixed && !isWorldless;
 
 /**
  * Lists the linked folders that a restore is changing, so that an interrupted restore can be finished. Excluded from
@@ -45,13 +49,17 @@ export const RESTORED_CONTENT = '.mc_server-restored-content.json';
 
 /** Marks a backup during which the game has saved, so that it may mix two states of the world. */
 const MIXED_SUFFIX = '-saved-meanwhile.zip';
+/** Marks a backup without the world, which lies outside the server's folder. */
+const WORLDLESS_SUFFIX = '-without-world.zip';
 
-export function nameOfBackup(at: Date, type: BackupType, isMixed = false): string {
+export function nameOfBackup(
+  at: Date,
+  type: BackupType,
+  { isMixed, isWorldless }: Pick<BackupInfo, 'isMixed' | 'isWorldless'> = {},
+): string {
   const name = `backup-${at.toISOString().replace(/[:.]/g, '-')}-${type}`;
-  return name + (isMixed ? MIXED_SUFFIX : '.zip');
+  return name + (isWorldless ? WORLDLESS_SUFFIX : isMixed ? MIXED_SUFFIX : '.zip');
 }
-
-export const isMixedBackup = (name: string): boolean => name.endsWith(MIXED_SUFFIX);
 
 /** Whether the application has created the name. Backups that the user has renamed are never deleted automatically. */
 export const hasDefaultName = (name: string): boolean =>

@@ -93,3 +93,23 @@ export async function withinBudget<Value>(
 /** Runs a part of an operation without its time limit, such as a download that a server needs. */
 export const withoutBudget = <Value>(work: () => Promise<Value>): Promise<Value> =>
   networkContext.run({ ...networkContext.getStore(), budget: undefined }, work);
+
+/**
+ * Runs a download that may take longer than the time limit of its operation, but has to begin within it. `work` calls
+ * `begun` when the first data arrives.
+ */
+export async function beginWithinBudget<Value>(
+  work: (signal: AbortSignal, begun: () => void) => Promise<Value>,
+): Promise<Value> {
+  const { budget } = networkContext.getStore() ?? {};
+  const download = new AbortController();
+  const giveUp = () => download.abort(budget?.reason);
+  const begun = () => budget?.removeEventListener('abort', giveUp);
+  if (budget?.aborted) giveUp();
+  budget?.addEventListener('abort', giveUp);
+  try {
+    return await withoutBudget(() => work(download.signal, begun));
+  } finally {
+    begun();
+  }
+}

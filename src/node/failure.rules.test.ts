@@ -6,6 +6,11 @@ const url = new URL('https://meta.fabricmc.net/v2/versions?key=secret');
 const refused = { code: 'serviceRefuses', values: { service: 'meta.fabricmc.net', status: 503 } };
 const readOnly = Object.assign(new Error('EROFS: read-only file system'), { code: 'EROFS', path: '/mnt/a' });
 const locked = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY', path: 'C:\\a' });
+const missing = Object.assign(new Error("ENOENT: no such file or directory, scandir '/mnt/a'"), {
+  code: 'ENOENT',
+  syscall: 'scandir',
+  path: '/mnt/a',
+});
 
 const full = () => Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
 
@@ -20,6 +25,7 @@ it.each<[what: string, thrown: unknown, failure: object]>([
     { code: 'driveFull', values: { folder: '/mnt/a' } },
   ],
   ['a file of another program', locked, { code: 'fileInUse', values: { path: 'C:\\a' } }],
+  ['a missing folder', missing, { code: 'folderMissing', values: { folder: '/mnt/a' } }],
   ['a read-only drive', readOnly, { code: 'driveReadOnly', values: { path: '/mnt/a' } }],
   [
     'an address that is wrong',

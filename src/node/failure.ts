@@ -28,6 +28,9 @@ export function knownFailureOf(error: unknown): Failure | undefined {
   const { failure, path = '' } = error as Error & { readonly failure?: Failure; readonly path?: string };
   if (failure) return failure;
   if (codeOf(error) === 'EROFS') return { code: 'driveReadOnly', values: { path } };
+  if (codeOf(error) === 'ENOENT' && path && 'syscall' in error && error.syscall === 'scandir') {
+    return { code: 'folderMissing', values: { folder: path } };
+  }
   if (codeOf(error) === 'EBUSY' && path) return { code: 'fileInUse', values: { path } };
   if (isDiskFull(error)) {
     return path ? { code: 'driveFull', values: { folder: path } } : { code: 'diskFull', values: {} };

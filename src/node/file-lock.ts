@@ -18,23 +18,37 @@ export async function isFileLocked(path: string): Promise<boolean> {
   }
 }
 
-/** The system's list of locks contains only file numbers, which are not unique across drives. */
+/** The files of a process tell which file with this number it has locked: numbers are not unique across drives. */
 async function isLockedOnLinux(path: string): Promise<boolean> {
-  const [{ ino }, place, locks] = await Promise.all([
+  const [{ dev, ino }, place, locks] = await Promise.all([
     stat(path, { bigint: true }),
     realpath(path),
     readFile('/proc/locks', 'utf8'),
   ]);
-  for (const [, pid = '', inode] of locks.matchAll(/ (\d+) [\da-f]+:[\da-f]+:(\d+) /gi)) {
-    if (inode === String(ino) && (await filesOf(pid)).includes(place)) return true;
+  for (const [, pid = '', drive, inode] of locks.matchAll(/ (\d+) ([\da-f]+:[\da-f]+):(\d+) /gi)) {
+    if (inode !== String(ino)) continue;
+    const files = await filesOf(pid);
+    if (files ? files.includes(place) : drive === driveNumber(dev)) return true;
   }
   return false;
 }
 
-async function filesOf(pid: string): Promise<readonly (string | undefined)[]> {
+/** The number of a drive as in the list of locks. On some file systems it differs there, so it is only a second choice. */
+function driveNumber(dev: bigint): string {
+  const major = ((dev >> 8n) & 0xfffn) | ((dev >> 32n) & ~0xfffn);
+  const minor = (dev & 0xffn) | ((dev >> 12n) & 0xffffff00n);
+  return [major, minor].map((number) => number.toString(16).padStart(2, '0')).join(':');
+}
+
+/** Undefined for a process of another user. */
+async function filesOf(pid: string): Promise<readonly (string | undefined)[] | undefined> {
   const folder = join('/proc', pid, 'fd');
-  const handles = await readdir(folder).catch(() => []);
-  return Promise.all(handles.map((handle) => readlink(join(folder, handle)).catch(() => undefined)));
+  try {
+    const handles = await readdir(folder);
+    return await Promise.all(handles.map((handle) => readlink(join(folder, handle)).catch(() => undefined)));
+  } catch (error) {
+    return codeOf(error) === 'EACCES' ? undefined : [];
+  }
 }
 
 /** macOS has no list of locks, but only a game opens such a file. */

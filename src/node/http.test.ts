@@ -6,7 +6,7 @@ import { pipeline } from 'node:stream/promises';
 import { gzipSync } from 'node:zlib';
 import { getGlobalDispatcher, MockAgent, setGlobalDispatcher } from 'undici';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { HttpError, requestJson, requestText } from './http';
+import { HttpError, type RequestOptions, requestJson, requestText } from './http';
 
 async function echo(request: IncomingMessage, response: ServerResponse) {
   let body = '';
@@ -20,6 +20,9 @@ function* forEver() {
   for (const chunk = Buffer.alloc(1_000_000, 'more '); ; ) yield chunk;
 }
 
+/** The requests whose first attempt got no response. */
+const lost = new Set<string>();
+
 const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
   '/echo': echo,
   '/packed': (_, response) => response.setHeader('content-encoding', 'gzip').end(gzipSync('{"packed":true}')),
@@ -27,6 +30,11 @@ const routes: Record<string, (request: IncomingMessage, response: ServerResponse
   '/page': (_, response) => response.end('<html>'),
   '/refused': (_, response) => response.writeHead(403).end('{"reason":"no key"}'),
   '/silent': () => {},
+  '/lost': (request, response) => {
+    const key = `${request.method} ${request.url}`;
+    if (lost.has(key)) response.end('found');
+    lost.add(key);
+  },
   '/endless': endless,
   '/endless-refusal': (request, response) => endless(request, response.writeHead(403)),
   '/bomb': (_, response) =>
@@ -105,6 +113,19 @@ describe('small requests', () => {
     });
     expect(await requestText(`${base}/drips`, { timeoutMs: 150 })).toBe('slow but sure');
   });
+
+  it('sends a request again when the first one is lost, if the service may receive it twice', async () => {
+    const ask = (options: RequestOptions) =>
+      requestText(`${base}/lost?${JSON.stringify(options)}`, { timeoutMs: 8000, ...options }).catch(
+        (error) => error.failure.code,
+      );
+    const post = { method: 'POST', body: 'list' };
+    expect(await Promise.all([ask({}), ask({ ...post, isRepeatable: true }), ask(post)])).toEqual([
+      'found',
+      'found',
+      'serviceSilent',
+    ]);
+  }, 20_000);
 
   it('returns the pause that a service asks for', async () => {
     await expect(requestText(`${base}/busy`)).rejects.toMatchObject({ status: 429, retryAfterMs: 3000 });

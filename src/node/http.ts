@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import type { Dispatcher } from 'undici';
 import type { Failure } from '#shared/texts/failures';
-import { abortable, Deadline } from './cancellation';
+import { abortable, abortableSleep, Deadline } from './cancellation';
 import { connection, networkSignals } from './connection';
 import { codeOf } from './errors';
 import { FailureError } from './failure';
@@ -77,6 +77,8 @@ export interface RequestOptions extends CommonOptions {
   readonly timeoutMs?: number;
   /** The limit for the whole decompressed text; 32 MB by default. */
   readonly maxBytes?: number;
+  /** Whether the service may receive the request twice without harm; true for GET and HEAD by default. */
+  readonly isRepeatable?: boolean;
 }
 
 const MAX_REDIRECTS = 5;
@@ -133,6 +135,36 @@ async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
   }
 }
 
+/** After this time without a response, the request may be lost. */
+const SECOND_REQUEST_MS = 5000;
+
+/**
+ * Sends a request that the service may receive twice, and a second one while the first stays unanswered. The one that
+ * ends first counts, and the other is aborted.
+ */
+export async function sendTwice<Answer>(
+  send: (signal: AbortSignal, isSecond: boolean) => Promise<Answer>,
+  signal: AbortSignal,
+): Promise<Answer> {
+  const [first, second] = [new AbortController(), new AbortController()];
+  const requests = [
+    { answer: send(AbortSignal.any([signal, first.signal]), false), other: second },
+    {
+      answer: abortableSleep(SECOND_REQUEST_MS, second.signal).then(() =>
+        send(AbortSignal.any([signal, second.signal]), true),
+      ),
+      other: first,
+    },
+  ];
+  const ended = requests.map(async (request) => {
+    await request.answer.catch(() => {});
+    return request;
+  });
+  const { answer, other } = await Promise.race(ended);
+  other.abort();
+  return answer;
+}
+
 /** Longer than any explanation of an error. */
 const LONGEST_EXPLANATION = 1024 * 1024;
 
@@ -149,10 +181,29 @@ async function errorTextOf({ body }: Dispatcher.ResponseData): Promise<string> {
   return Buffer.concat(chunks).toString('utf8');
 }
 
+/** With `isFresh`, the request gets a connection of its own: after sleep, all known ones may be dead. */
+async function send(
+  url: URL,
+  content: Pick<Dispatcher.RequestOptions, 'method' | 'headers' | 'body'>,
+  signal: AbortSignal,
+  isFresh = false,
+): Promise<Dispatcher.ResponseData> {
+  const dispatcher = isFresh ? new (await import('undici')).default.Agent() : undefined;
+  const options = { ...content, signal, dispatcher, headersTimeout: 0, bodyTimeout: 0 };
+  try {
+    // undici does not react to the signal while it connects, so the time-out is added here.
+    const answer = await abortable(request(url, options), signal);
+    answer.body.on('error', () => {}); // an answer that comes too late is aborted
+    return answer;
+  } finally {
+    void dispatcher?.close(); // waits for the end of the response
+  }
+}
+
 /** Sends a request, follows redirects, and returns as soon as a successful response begins. */
 export async function openAnswer(
   address: string,
-  { method = 'GET', headers: given, body, checkUrl }: Omit<RequestOptions, 'signal'>,
+  { method = 'GET', headers: given, body, checkUrl, isRepeatable }: Omit<RequestOptions, 'signal'>,
   signal: AbortSignal,
 ): Promise<Dispatcher.ResponseData> {
   const isRaw = body === undefined || typeof body === 'string' || body instanceof Uint8Array;
@@ -165,12 +216,12 @@ export async function openAnswer(
   let url = new URL(address);
   for (let redirects = 0; ; redirects++) {
     checkUrl?.(url);
+    const content = { method, headers, body: payload };
+    const mayRepeat = isRepeatable ?? ['GET', 'HEAD'].includes(method);
     const answer = await answered(
-      // undici does not react to the signal while it connects, so the time-out is added here.
-      abortable(
-        request(url, { method, headers, body: payload, signal, headersTimeout: 0, bodyTimeout: 0 }),
-        signal,
-      ),
+      mayRepeat
+        ? sendTwice((one, isSecond) => send(url, content, one, isSecond), signal)
+        : send(url, content, signal),
     );
     const { statusCode: status } = answer;
     const location = REDIRECTS.has(status) ? [answer.headers.location].flat()[0] : undefined;

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { chmodSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -32,4 +32,20 @@ test.runIf(process.platform === 'linux').each([
     await ended;
   }
   expect(await openWorldIn(folder)).toBeUndefined();
+});
+
+test.runIf(process.getuid?.() === 0)('finds the world that the game of another user has open', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'held-worlds-'));
+  chmodSync(folder, 0o755);
+  putFiles(folder, { 'world/session.lock': '' });
+  const game = spawn('flock', ['--no-fork', join(folder, 'world/session.lock'), 'sleep', '60']);
+  const ended = once(game, 'exit');
+  onTestFinished(async () => {
+    process.seteuid?.(0);
+    game.kill();
+    await ended;
+    rmSync(folder, { recursive: true });
+  });
+  process.seteuid?.(65_534);
+  await expect.poll(() => openWorldIn(folder), { timeout: 10_000 }).toBe('world');
 });

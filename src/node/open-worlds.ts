@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { FailureError } from './failure';
 import { isFileLocked } from './file-lock';
@@ -27,7 +27,7 @@ async function worldsIn(folder: string): Promise<ReadonlySet<string>> {
 async function findOpenWorld(folder: string): Promise<string | undefined> {
   for (const world of await worldsIn(folder)) {
     for (const lock of LOCKS) {
-      const path = join(folder, world, lock);
+      const path = resolve(folder, world, lock); // a world may be named by its full path
       if ((await exists(path)) && (await isFileLocked(path))) return world;
     }
   }

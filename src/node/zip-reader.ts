@@ -84,6 +84,8 @@ export const LONGEST_DESCRIPTION = 4 * 1024 * 1024;
 interface OpenOptions {
   /** Skips entries whose names lead out of a folder. Without it, an archive with such names is refused. */
   readonly skipsUnsafeNames?: boolean;
+  /** Lists such entries too. The caller must not use their names as paths. */
+  readonly listsUnsafeNames?: boolean;
 }
 
 /** A ZIP archive that is open for reading. Links and special files are not listed. */
@@ -195,12 +197,15 @@ export class ZipReader {
   }
 }
 
-async function readRecords(zip: ZipFile, { skipsUnsafeNames }: OpenOptions): Promise<Map<ZipEntry, Entry>> {
+async function readRecords(
+  zip: ZipFile,
+  { skipsUnsafeNames, listsUnsafeNames }: OpenOptions,
+): Promise<Map<ZipEntry, Entry>> {
   const records = new Map<ZipEntry, Entry>();
   for await (const record of zip.eachEntry()) {
     const mode = record.externalFileAttributes >>> 16; // 0 for archives from other systems than Unix
     const name = nameOfRecord(record);
-    const problem = validateFileName(name);
+    const problem = listsUnsafeNames ? null : validateFileName(name);
     if (problem && skipsUnsafeNames) continue;
     if (problem) throw new Error(problem);
     const isFolder = name.endsWith('/');

@@ -5,7 +5,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { throwIfAborted } from '../cancellation';
 import { flushFolder } from '../durable';
 import { codeOf, messageOf } from '../errors';
-import { FailureError } from '../failure';
+import { FailureError, knownFailureOf } from '../failure';
 import { isRunning, ownMark, type ProcessMark } from '../process-mark';
 import { isAlive } from '../processes';
 import { renameWhenFree, replaceFile } from '../safe-file';
@@ -120,6 +120,7 @@ class FolderExchange {
   async complete(): Promise<void> {
     if ((await this.#addKeptFiles()) && (await this.#exchange())) return;
     this.#enter('inplace_restore');
+    await this.#checkIsWritable();
     await this.#write('filling');
     await mkdir(this.old);
     for await (const entry of walkTree(this.live, this.#isKept)) {
@@ -127,6 +128,13 @@ class FolderExchange {
     }
     await this.#write('in place');
     await this.#changeInPlace();
+  }
+
+  /** A read-only folder could be neither changed nor changed back. */
+  async #checkIsWritable(): Promise<void> {
+    await access(this.live, constants.W_OK | constants.X_OK).catch((error) => {
+      throw knownFailureOf(error) ? error : new FailureError('folderNotWritable', { folder: this.live });
+    });
   }
 
   /** Finishes an exchange of an earlier process. */

@@ -1,5 +1,5 @@
-import { opendir } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { opendir, readlink } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
 import { abortableSleep, TimeoutError } from '../cancellation';
 import { codeOf } from '../errors';
 import { FailureError } from '../failure';
@@ -31,6 +31,8 @@ async function hasFiles(folder: string): Promise<boolean | undefined> {
 async function look(folder: string): Promise<FolderState> {
   const isFilled = await hasFiles(folder);
   if (isFilled !== undefined) return isFilled ? 'filled' : 'empty';
+  const target = await readlink(folder).catch(() => undefined);
+  if (target !== undefined) return look(resolve(dirname(folder), target));
   return (await hasFiles(dirname(folder))) ? 'deleted' : 'away';
 }
 
@@ -62,5 +64,6 @@ export async function folderReturn(
   signal?: AbortSignal,
   intervalMs = RETURN_MS,
 ): Promise<void> {
-  while ((await folderState(folder)) !== 'filled') await abortableSleep(intervalMs, signal);
+  const isBack = () => withFolderTimeout(folder, () => hasFiles(folder)).catch(() => false);
+  while (!(await isBack())) await abortableSleep(intervalMs, signal);
 }

@@ -11,7 +11,7 @@ import {
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, it } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import { copyTree } from './copy';
 import { endInterruptedExchanges, exchangeFolders, isBeingExchanged } from './exchange';
 import { FolderJournal, removeFolder } from './journal';
@@ -211,6 +211,37 @@ it('does not delete a moved folder while another program keeps its mark from bei
   expect(readdirSync(home).sort()).toEqual(['b', 'journal.json']);
   await settle();
   expect(filesIn(home)).toMatchObject({ 'a/level.dat': expect.stringMatching(/^old/) });
+});
+
+it('deletes no unfinished folder while the path of a listed server cannot be resolved', async () => {
+  const home = join(place, 'slow link');
+  const [folder, listed] = [join(home, 'drive', 'a'), join(home, 'way', 'a')];
+  mkdirSync(join(home, 'drive'), { recursive: true });
+  await files.symlink(join(home, 'drive'), join(home, 'way'));
+  await new FolderJournal(join(home, 'journal.json')).begin(folder, 'copy');
+  putFiles(folder, { 'level.dat': 'new' });
+  const settle = () =>
+    new FolderJournal(join(home, 'journal.json')).settle({ owned: [listed], endWorkers: async () => {} });
+
+  const { realpath } = files;
+  const stall = (...[path]: Parameters<typeof realpath>) =>
+    path === listed ? new Promise(() => {}) : realpath(path);
+  Object.assign(files, { realpath: stall });
+  syncBuiltinESMExports();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let isSettled = false;
+  const settling = settle().then(() => {
+    isSettled = true;
+  });
+  while (!isSettled) await vi.advanceTimersByTimeAsync(1000);
+  await settling;
+  vi.useRealTimers();
+  Object.assign(files, { realpath });
+  syncBuiltinESMExports();
+  expect(filesIn(folder)).toMatchObject({ 'level.dat': expect.stringMatching(/^new/) });
+
+  await settle();
+  expect(readdirSync(folder)).toEqual(['level.dat']);
 });
 
 it('settling the work of the last run does not undo a move of this run', async () => {

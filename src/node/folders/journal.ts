@@ -6,7 +6,7 @@ import { withFullDriveName } from '../failure';
 import { JsonFile } from '../json-file';
 import { canonicalPath, exists, isWithin, makeFolder } from '../paths';
 import { renameWhenFree } from '../safe-file';
-import { canonicalPathWithTimeout, withFolderTimeout } from './folder-timeout';
+import { WAKE_MS, withFolderTimeout } from './folder-timeout';
 import { makeWritable, removeTree } from './remove';
 import { isThere } from './tree';
 
@@ -101,6 +101,10 @@ interface SettleOptions {
 }
 
 type Folders = readonly string[];
+
+/** The canonical path of a folder, or undefined if its drive does not respond. */
+const placeOf = (folder: string): Promise<string | undefined> =>
+  withFolderTimeout(folder, () => canonicalPath(folder), WAKE_MS).catch(() => undefined);
 
 export class FolderJournal {
   readonly #list: JsonFile<Folders>;
@@ -210,7 +214,7 @@ export class FolderJournal {
   async #settleAll({ owned, endWorkers }: SettleOptions): Promise<void> {
     const folders = (await this.folders()).filter((folder) => !this.#ownFolders.has(normalizeDir(folder)));
     if (folders.length === 0) return;
-    const places = await Promise.all(owned.map(canonicalPathWithTimeout));
+    const places = await Promise.all(owned.map(placeOf));
     const settled = folders.map(async (folder) => {
       try {
         await withFolderTimeout(folder, () => exists(folder));
@@ -222,22 +226,28 @@ export class FolderJournal {
     await Promise.all(settled);
   }
 
-  async #settle(folder: string, owned: Folders, endWorkers: SettleOptions['endWorkers']): Promise<void> {
+  async #settle(
+    folder: string,
+    owned: readonly (string | undefined)[],
+    endWorkers: SettleOptions['endWorkers'],
+  ): Promise<void> {
     const found = await readWorkMark(folder);
     const place = await canonicalPath(folder);
-    const hasOwner = (path: string) => owned.includes(path);
-    if (found?.from !== undefined) {
-      const { from } = found;
-      if (hasOwner(place) || !hasOwner(await canonicalPath(from))) return this.finish(folder);
+    if (owned.includes(place)) return this.finish(folder);
+    const from = found?.from;
+    if (from !== undefined && owned.includes(await canonicalPath(from))) {
       if (await isThere(from)) {
         await endWorkers(from);
         await setAside(from);
       }
       return this.renameBack(from, folder);
     }
-    if (hasOwner(place)) return this.finish(folder);
+    const known = owned.filter((other) => other !== undefined);
+    // Another path of this folder may lead through the drive that does not respond.
+    if (known.length < owned.length) throw new Error('the folder of a server does not respond');
+    if (from !== undefined) return this.finish(folder);
     if (!(await exists(dirname(folder)))) return; // on a disconnected drive
-    if (owned.some((other) => isWithin(other, place))) return this.forget(folder); // servers use folders inside this one
+    if (known.some((other) => isWithin(other, place))) return this.forget(folder); // servers use folders inside this one
     if (found) await endWorkers(folder);
     await this.discard(folder);
   }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { lstat, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, relative } from 'node:path';
+import { exists } from '../paths';
 import { JAVA_BINARIES, javaBinaryIn, readJavaVersion } from './runtime';
 
 /*
@@ -93,6 +94,6 @@ export async function managedMajorOf(root: string, javaPath: string): Promise<nu
   if (!isAbsolute(javaPath) || !containsPath(root, javaPath)) return undefined;
   const [folder = '', ...rest] = relative(root, javaPath).replaceAll('\\', '/').split('/');
   if (!JAVA_BINARIES.some((binary) => binary === rest.join('/'))) return undefined;
-  if (existsSync(javaPath) && !(await containsRealPath(root, javaPath))) return undefined;
+  if ((await exists(javaPath)) && !(await containsRealPath(root, javaPath))) return undefined;
   return majorOfFolder(folder);
 }

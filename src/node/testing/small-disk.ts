@@ -13,3 +13,10 @@ export function smallDisk(folder: string, size: string): Disposable {
   execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'tmpfs', folder]);
   return { [Symbol.dispose]: () => void execFileSync('umount', ['--lazy', folder]) };
 }
+
+/** Makes a folder read-only until the end of the enclosing block. */
+export function readOnly(folder: string): Disposable {
+  execFileSync('mount', ['--bind', folder, folder]);
+  execFileSync('mount', ['-o', 'remount,bind,ro', folder]);
+  return { [Symbol.dispose]: () => void execFileSync('umount', ['--lazy', folder]) };
+}

@@ -8,7 +8,7 @@ import { application } from '../../../application';
 import { text } from '../../../texts';
 import { forbiddenFolderFailure } from './new-server-place';
 
-export { checkPlaceForServer } from './new-server-place';
+export { checkPathForServer, checkPlaceForServer } from './new-server-place';
 
 /** The journal of running and interrupted work on server folders. */
 export const folderJournal = new FolderJournal(

@@ -28,11 +28,13 @@ it('accepts a folder that does not exist yet', async () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
-it('refuses a folder that cannot be created or that Java cannot open', async () => {
+it('refuses a folder that cannot be created or that the server cannot open', async () => {
   writeFileSync(join(folder, 'file'), '');
-  const refused = (path: string) => expect(checkPlaceForServer(path)).rejects;
-  await refused(join(folder, 'file', 'servers')).toMatchObject({ failure: { code: 'folderNotWritable' } });
-  await refused(join(folder, 'games🎮')).toMatchObject({ failure: { code: 'folderNotForJava' } });
+  const refused = (path: string, type?: string) => expect(checkPlaceForServer(join(folder, path), type)).rejects;
+  await refused('file/servers').toMatchObject({ failure: { code: 'folderMissing' } });
+  await refused('games🎮').toMatchObject({ failure: { code: 'folderNotForJava' } });
+  await refused('games+', 'paper').toMatchObject({ failure: { code: 'folderNotForPaper' } });
+  await expect(checkPlaceForServer(join(folder, 'games+'), 'vanilla')).resolves.toBeUndefined();
 });
 
 it.each([

@@ -3,9 +3,10 @@ import { dirname, join } from 'node:path';
 import { TimeoutError } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { folderState } from '#node/folders/folder-state';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import type { ForbiddenFolderReason } from '#shared/rules/forbidden-folders';
-import { isReadableForJava } from '#shared/rules/server-names';
+import { isAcceptedByPaper, isReadableForJava } from '#shared/rules/server-names';
 import type { Failure, FailureCode } from '#shared/texts/failures';
 
 /** Enough for a small server with a new world. */
@@ -33,9 +34,17 @@ async function nearestFolder(path: string): Promise<string> {
 /** Error codes for folders without write access, including special ones such as "/proc". */
 const NO_WRITE_ACCESS_CODES: readonly unknown[] = ['EACCES', 'EPERM', 'ENOENT', 'ENOTDIR'];
 
-/** Throws if a new server cannot be created in a folder: without write access or space, or on an unresponsive drive. */
-export async function checkPlaceForServer(folder: string): Promise<void> {
+/** Throws if the path of a folder contains characters with which servers of this type do not run. */
+export function checkPathForServer(folder: string, serverType?: string): void {
   if (!isReadableForJava(folder)) throw new FailureError('folderNotForJava', { folder });
+  if (serverType === 'paper' && !isAcceptedByPaper(folder)) {
+    throw new FailureError('folderNotForPaper', { folder });
+  }
+}
+
+/** Throws if a new server cannot be created in a folder: without write access or space, or on an unresponsive drive. */
+export async function checkPlaceForServer(folder: string, serverType?: string): Promise<void> {
+  checkPathForServer(folder, serverType);
   try {
     await withFolderTimeout(folder, async () => {
       const place = await nearestFolder(folder);
@@ -49,7 +58,8 @@ export async function checkPlaceForServer(folder: string): Promise<void> {
   } catch (error) {
     if (error instanceof TimeoutError) throw new FailureError('folderSilent', { folder });
     if (NO_WRITE_ACCESS_CODES.includes(codeOf(error))) {
-      throw new FailureError('folderNotWritable', { folder }, { cause: error });
+      const isAway = (await folderState(folder)) === 'away';
+      throw new FailureError(isAway ? 'folderMissing' : 'folderNotWritable', { folder }, { cause: error });
     }
     throw error;
   }

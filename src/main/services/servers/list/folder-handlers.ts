@@ -1,8 +1,10 @@
-import { readdir, stat } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { isAbsolute, join, normalize } from 'node:path';
-import { abortableSleep } from '#node/cancellation';
-import { codeOf, messageOf } from '#node/errors';
+import { abortableSleep, TimeoutError } from '#node/cancellation';
+import { messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
+import { checkFolderExists } from '#node/folders/folder-state';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
@@ -12,20 +14,17 @@ import { checkPlaceForServer, evaluateForbiddenServerDirectory } from '../folder
 /** After this time, a slow file manager counts as successfully opened. */
 const OPENED_BY_MS = 1500;
 
-async function subfoldersOf(folder: string): Promise<string[]> {
-  const names: string[] = [];
-  for (const name of await readdir(folder)) {
-    try {
-      if ((await stat(join(folder, name))).isDirectory()) names.push(name);
-    } catch (error) {
-      console.warn(`Could not stat item ${name}:`, messageOf(error));
-    }
-  }
-  return names.sort();
+/** Links count without a look at their targets, which may be on a drive that does not respond. */
+async function subfoldersOf(folder: string): Promise<readonly string[]> {
+  const entries = await withFolderTimeout(folder, () => readdir(folder, { withFileTypes: true }));
+  return entries
+    .filter((entry) => entry.isDirectory() || entry.isSymbolicLink())
+    .map(({ name }) => name)
+    .sort();
 }
 
 export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'>): void {
-  handle(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, async (_event, path) => {
+  handle(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, async (_event, path, serverType) => {
     if (typeof path !== 'string' || !path)
       return { ok: false, label: text('main.serverDirectory.invalidPath') };
     const folder = normalize(path);
@@ -33,7 +32,7 @@ export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'
     const verdict = evaluateForbiddenServerDirectory(folder);
     if (verdict.forbidden) return { ok: false, label: verdict.label, failure: verdict.failure };
     try {
-      await checkPlaceForServer(folder);
+      await checkPlaceForServer(folder, serverType);
       return { ok: true };
     } catch (error) {
       return { ok: false, label: messageOf(error), failure: failureOf(error) };
@@ -45,15 +44,14 @@ export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'
       console.warn('Invalid directory path provided:', path);
       return [];
     }
-    return subfoldersOf(normalize(path)).catch(() => []);
+    return subfoldersOf(normalize(path)).catch((error) => {
+      if (error instanceof TimeoutError) throw error;
+      return [];
+    });
   });
 
   handle(IPC_CHANNELS.OPEN_FOLDER, async (_event, path) => {
-    const found = await stat(path).catch((error) => {
-      if (codeOf(error) !== 'ENOENT') throw error;
-    });
-    // The desktop would run an executable file instead of opening it.
-    if (!found?.isDirectory()) throw new FailureError('folderMissing', { folder: path });
+    await checkFolderExists(path); // the desktop would run an executable file instead of opening it
     const opened = desktop.openPath(path).catch((cause) => {
       console.warn('[Servers] Could not open a folder:', messageOf(cause));
       throw new FailureError('folderNotOpened', { folder: path }, { cause });

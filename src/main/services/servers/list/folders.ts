@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { dirname, isAbsolute } from 'node:path';
 import { FailureError } from '#node/failure';
 import { canonicalPathWithTimeout } from '#node/folders/folder-timeout';
+import { normalizeDir } from '#node/folders/journal';
 import { isWithin } from '#node/paths';
 import type { StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
@@ -9,6 +10,7 @@ import type { ServerList } from './server-list';
 
 /** Whether two paths lead to the same folder, also if it no longer exists. */
 export const isSameFolder = async (path: string, other: string): Promise<boolean> =>
+  normalizeDir(path) === normalizeDir(other) ||
   (await canonicalPathWithTimeout(path)) === (await canonicalPathWithTimeout(other));
 
 /** The folders and backup folders of all other servers, including folders that do not exist yet. */

@@ -20,17 +20,26 @@ import type { TunnelLookup } from './server-url';
 
 export { registerServerDirectoryHandler } from './folder-handlers';
 export {
+  forgetRestoreState,
+  markRestored,
+  saveRestoreState,
+  sendRestoreStates,
+} from './restore-states';
+export {
   checkFolderNotLocked,
   checkFolderTakesChanges,
   inFolderWorkQueue,
   isBackupUnderWay,
+  isFolderWorkUnderWay,
   isServerFolderLocked,
   pauseBackups,
   type ServerRuntime,
   setFolderWorkQueue,
+  untilFolderWorkEnds,
   withFolderBackupLock,
   withFolderLock,
   withIdleFolderLock,
+  withInstallation,
 } from './runtime';
 export type { TunnelAddress, TunnelLookup } from './server-url';
 

@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { mkdir, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
-import { isServerFolderLocked } from './runtime';
+import { isServerFolderLocked, withInstallation } from './runtime';
 import { ask, makeFiles, server, setUpChannels } from './testing/setup';
 
 type Setup = Awaited<ReturnType<typeof setUpChannels>>;
@@ -84,6 +84,22 @@ it('moves backups from the default folder when the user has not chosen one', asy
   expect(readdirSync(place('servers', 'a'))).not.toContain('backups');
 });
 
+it('leaves backups on a disconnected drive behind, and joins them with the new ones there later', async () => {
+  const drive = place('drive');
+  await setup.addServer('a', { backupPath: join(drive, 'a-backups') });
+  await makeFiles(join(drive, 'a-backups', 'first.zip'));
+  await rename(drive, place('unplugged'));
+  const left = { backupPath: place('new', 'a-backups'), leftBackupPaths: [join(drive, 'a-backups')] };
+  expect(await moveBackups(place('new'))).toMatchObject([left]);
+  await makeFiles(place('new', 'a-backups', 'second.zip'));
+  await rename(place('unplugged'), drive);
+  expect(await moveBackups(drive)).toMatchObject([
+    { backupPath: join(drive, 'a-backups'), leftBackupPaths: [] },
+  ]);
+  expect(readdirSync(join(drive, 'a-backups'))).toEqual(['first.zip', 'second.zip']);
+  expect(existsSync(place('new', 'a-backups'))).toBe(false);
+});
+
 it('saves the folder for future backups, unless it is already in use', async () => {
   await setup.list.upsert(server('a', { backupPath: place('missing') }));
   expect(await moveBackups(place('new'))).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
@@ -149,11 +165,7 @@ it.each<[string, () => unknown, RegExp]>([
     /^refused: Invalid server location \(blocked: Path containing/,
   ],
   ['a relative path', () => 'servers', /blocked: Path must be absolute/],
-  [
-    'its own folder',
-    () => place('servers', 'a', 'inner'),
-    /Cannot move a directory into a subdirectory of itself/,
-  ],
+  ['its own folder', () => place('servers', 'a', 'inner'), /^refused: A folder cannot be moved into itself/],
   ['a folder that is in use', () => place('taken'), /There is something at .+ already/],
   ['its own backups', () => place('servers', 'a-backups'), /cannot lie among its own backups/],
   ['a place that Java cannot open', () => place('games🎮'), /which Java cannot open/],
@@ -244,10 +256,58 @@ it('copies a server with the first unused names', async () => {
   expect(readdirSync(join(serverPath, 'world', 'region'))).toEqual(['region.mca']);
 });
 
+const levelName = (folder: string) =>
+  /^level-name=(.*)$/m.exec(readFileSync(join(folder, 'server.properties'), 'utf8'))?.[1];
+
+it.each([
+  ['outside its folder', '../far', '../../servers/far', 'far'],
+  ['by its full path in its folder', () => place('servers', 'a', 'world'), 'world', 'world'],
+  [
+    'by its full path outside its folder',
+    () => place('servers', 'far'),
+    () => place('servers', 'far'),
+    'far',
+  ],
+])('a server with a world %s keeps it after a move, and its copy has its own', async (_case, ...names) => {
+  const [name, afterMove, inCopy] = names.map((one) => (typeof one === 'string' ? one : one()));
+  await setup.addServer('a');
+  await makeFiles(place('servers', 'far', 'level.dat'), place('servers', 'far_nether', 'level.dat'));
+  await writeFile(place('servers', 'a', 'server.properties'), `motd=Hi\nlevel-name=${name}\n`);
+
+  const { serverPath = '' } = (await copy()) as ServerRecord;
+  expect(levelName(serverPath)).toBe(inCopy);
+  expect(existsSync(join(serverPath, inCopy as string, 'level.dat'))).toBe(true);
+  if (inCopy === 'far') expect(existsSync(join(serverPath, 'far_nether', 'level.dat'))).toBe(true);
+
+  await move(place('elsewhere'));
+  expect(levelName(place('elsewhere', 'a'))).toBe(afterMove);
+  // A refused move changes nothing either.
+  await makeFiles(place('taken', 'a', 'photo.png'));
+  expect(await move(place('taken'))).toMatch(/^refused/);
+  expect(levelName(place('elsewhere', 'a'))).toBe(afterMove);
+});
+
+it('neither moves nor copies a server while the drive with its world is disconnected', async () => {
+  await setup.addServer('a');
+  await mkdir(place('drive'));
+  await writeFile(place('servers', 'a', 'server.properties'), 'level-name=../../drive\n');
+  for (const work of [() => move(place('elsewhere')), copy]) {
+    expect(await work()).toMatch(/^refused: The world of a lies in .+drive and is not there now/);
+  }
+  expect(readdirSync(place('servers')).sort()).toEqual(['a', 'a-backups']);
+});
+
 it('refuses to copy a shared server whose world was never downloaded', async () => {
   await setup.addServer('a', { multihostSetupPending: true });
   expect(await copy()).toMatch(/Start the server once, then copy it/);
   expect(readdirSync(place('servers')).sort()).toEqual(['a', 'a-backups']);
+});
+
+it('does not move a server while mods are being installed in it', async () => {
+  await setup.addServer('a');
+  const refused = await withInstallation('a', () => move(place('elsewhere')));
+  expect(refused).toMatch(/^refused: Mods or plugins are being installed in a/);
+  expect(await move(place('elsewhere'))).toMatchObject([{ serverPath: place('elsewhere', 'a') }]);
 });
 
 it('locks a folder while it is moved', async () => {

@@ -3,24 +3,22 @@ import { basename, dirname, isAbsolute, join, normalize, relative, resolve } fro
 import { isDiskFull, messageOf } from '#node/errors';
 import { errorOf, FailureError, withFullDriveName } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
-import { canonicalPathWithTimeout, WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
+import { checkFolderExists, folderState } from '#node/folders/folder-state';
+import { canonicalPathWithTimeout, WAKE_MS } from '#node/folders/folder-timeout';
 import type { FolderJournal } from '#node/folders/journal';
 import { missingSourceError, moveFolder, removeIfEmpty } from '#node/folders/move';
 import { isThere } from '#node/folders/tree';
 import { GAME_NOTE } from '#node/game-process';
 import { exists, isWithin, makeFolder } from '#node/paths';
-import {
-  createServerId,
-  isReadableForJava,
-  isServerNameDuplicate,
-  toServerFolderName,
-} from '#shared/rules/server-names';
+import { createServerId, isServerNameDuplicate, toServerFolderName } from '#shared/rules/server-names';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { text } from '../../../texts';
-import { evaluateForbiddenServerDirectory } from '../folders';
+import { checkPathForServer, evaluateForbiddenServerDirectory } from '../folders';
 import { switchTasksOff } from './copied-tasks';
 import { checkFolderIsOwn, containsServer, findServerWithBackupsIn, isPlaceFree } from './folders';
 import { storeAfterFreeingSpace } from './full-disk';
+import { joinBackups } from './left-backups';
+import { copyWorld, moveWithWorld } from './outer-world';
 import { type ServerRuntime, watchServerFiles, withFolderLock, withIdleFolderLock } from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
 
@@ -113,15 +111,18 @@ export class ServerRelocation {
   async moveServer(serverId: string, newParent: string): Promise<Servers> {
     const server = await this.#find(serverId);
     const target = join(checkedParent(newParent, 'server'), toServerFolderName(server.name));
-    if (!isReadableForJava(target)) throw new FailureError('folderNotForJava', { folder: target });
+    checkPathForServer(target, server.serverType);
     await checkNotAmongBackups(target, { ...server, ...inFolder(target, server) });
     try {
       return await withIdleFolderLock(server, this.runtime, async () => {
         await this.runtime.finishInterruptedRestore(server);
         await this.runtime.stopWatchersAsync(serverId);
         try {
-          return await this.#move(server, folderOf(server), target, () =>
-            this.list.update(serverId, (current) => inFolder(target, current)),
+          const store = () => this.list.update(serverId, (current) => inFolder(target, current));
+          return await moveWithWorld(
+            server,
+            () => this.#move(server, folderOf(server), target, store),
+            () => this.#find(serverId),
           );
         } finally {
           watchServerFiles(serverId, this.runtime);
@@ -141,16 +142,27 @@ export class ServerRelocation {
     await checkNotAmongBackups(server.serverPath, server);
     await checkTakesBackups(parent);
     return withFolderLock(server, async () => {
-      const store = () => this.list.update(serverId, { backupPath: target });
       const present = server.backupPath || join(folderOf(server), 'backups');
-      // Backups on a drive that no longer responds stay there, like those on a disconnected one.
-      const isPresent = await withFolderTimeout(present, () => exists(present), WAKE_MS).catch(() => false);
+      const { serverPath } = server;
+      if (serverPath && (await liesIn(present, serverPath))) await checkFolderExists(serverPath, WAKE_MS);
+      const state = await folderState(present, WAKE_MS);
+      const store = (isLeft: boolean) =>
+        this.list.update(serverId, ({ leftBackupPaths = [] }) => {
+          const left = leftBackupPaths.filter((path) => path !== target && path !== present);
+          return { backupPath: target, leftBackupPaths: isLeft ? [...left, present] : left };
+        });
       // Backups of two servers in one folder cannot be told apart, so all of them stay.
       const isShared = (await findServerWithBackupsIn(present, this.list, serverId)) !== undefined;
-      if (isPresent && !isShared) return this.#move(server, present, target, store);
+      const isEarlierPlace = server.leftBackupPaths?.includes(target) === true && (await exists(target));
+      if ((state === 'filled' || state === 'empty') && !isShared) {
+        if (!isEarlierPlace) return this.#move(server, present, target, () => store(false));
+        await this.#checkTarget(target, serverId);
+        return store(!(await joinBackups(present, target)));
+      }
       await this.#checkTarget(target, serverId);
-      await removeIfEmpty(target); // files of the user in this folder would be deleted with the server
-      return store();
+      if (!isEarlierPlace) await removeIfEmpty(target); // files of the user would be deleted with the server
+      await makeFolder(target); // a missing folder would look like a disconnected drive
+      return store(state === 'away' || state === 'silent');
     });
   }
 
@@ -169,7 +181,9 @@ export class ServerRelocation {
         await this.journal.begin(folder, 'copy').catch(withFullDriveName(folder));
         // Copies the targets of links, so that two servers never use the same world.
         const how = { outerLinks: 'follow', without: [GAME_NOTE], isNewTarget: true } as const;
-        await copyTree(source, folder, how).catch(withFullDriveName(folder));
+        await copyTree(source, folder, how)
+          .then(() => copyWorld(server, { ...server, serverPath: folder }))
+          .catch(withFullDriveName(folder));
         id = await this.#addCopy(server, { ...inFolder(folder, server), backupPath }).catch(
           withFullDriveName(this.list.userDataDir),
         );
@@ -256,8 +270,16 @@ export class ServerRelocation {
       let name = names.next().value;
       while (isServerNameDuplicate(name, servers)) name = names.next().value;
       // Leaves out fields about earlier runs, the automatic start and the online account.
-      const { pid, status, startOnAppLaunch, supabaseLocalServerId, supabaseUserId, lastUploaded, ...kept } =
-        source;
+      const {
+        pid,
+        status,
+        startOnAppLaunch,
+        supabaseLocalServerId,
+        supabaseUserId,
+        lastUploaded,
+        leftBackupPaths,
+        ...kept
+      } = source;
       return [...servers, { ...kept, ...place, id, name, isFreshCopy: true }];
     });
     return id;

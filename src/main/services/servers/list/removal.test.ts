@@ -9,16 +9,22 @@ import { ask, makeFiles, server, setUpChannels } from './testing/setup';
 type Setup = Awaited<ReturnType<typeof setUpChannels>>;
 let setup: Setup;
 let place: Setup['place'];
+let timePassing: NodeJS.Timeout;
 
 beforeEach(async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }).setTimerTickMode('nextTimerAsync');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  // Shortens the pauses, but leaves the disk some time before a limit.
+  timePassing = setInterval(() => vi.advanceTimersByTime(300), 10);
   setup = await setUpChannels();
   place = setup.place;
   await setup.addServer('a');
   await setup.addServer('b');
 });
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  clearInterval(timePassing);
+  vi.useRealTimers();
+});
 
 const left = () => readdirSync(place('servers')).sort();
 const listed = async () => (await setup.stored()).map(({ id }) => id);
@@ -80,6 +86,13 @@ it('removes a server by any spelling of its folder, and keeps the backups', asyn
   expect(setup.asked).toEqual(['stop a', 'end the service of a']);
   expect(await listed()).toEqual(['b']);
   expect(left()).toEqual(['a-backups', 'b', 'b-backups']);
+});
+
+it('names the folders that stay on a disconnected drive', async () => {
+  const [serverPath, backupPath] = [place('drive', 'games', 'c'), place('drive', 'backups', 'c')];
+  await setup.list.upsert(server('c', { serverPath, backupPath }));
+  expect(await remove('c')).toEqual({ success: true, leftFolders: [serverPath, backupPath] });
+  expect(await listed()).toEqual(['a', 'b']);
 });
 
 it('deletes the folder of an unfinished server', async () => {

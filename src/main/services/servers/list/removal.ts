@@ -2,7 +2,7 @@ import { isAbsolute } from 'node:path';
 import { abortableSleep, TimeoutError } from '#node/cancellation';
 import { isDiskFull, messageOf } from '#node/errors';
 import { FailureError, toPlainResult } from '#node/failure';
-import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { checkFolderExists, folderState } from '#node/folders/folder-state';
 import { type FolderJournal, removeFolder } from '#node/folders/journal';
 import { endGameIn } from '#node/game-process';
 import { checkWorldsAreFree, openWorldIn } from '#node/open-worlds';
@@ -136,7 +136,8 @@ export class ServerRemoval {
     for (const folder of folders) {
       if (!folder) continue;
       try {
-        if (!(await withFolderTimeout(folder, () => exists(folder)))) continue;
+        if ((await folderState(folder)) === 'deleted') continue;
+        await checkFolderExists(folder); // on a disconnected drive, all of its files are still there
         await checkFolderIsOwn(folder, this.list, serverId);
         own.push(folder);
       } catch (error) {

@@ -81,6 +81,7 @@ const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => un
   customBackupIntervalValue: number,
   customBackupIntervalUnit: text,
   maxBackupsToKeep: number,
+  leftBackupPaths: texts,
   nextAutoBackup: (value) => (value === null ? null : text(value)),
   autoBackupWaitsUntil: (value) => (value === null ? null : text(value)),
   supabaseLocalServerId: text,

@@ -1,6 +1,6 @@
 import { abortableSleep } from '#node/cancellation';
 import { FailureError } from '#node/failure';
-import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
 import { gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/open-worlds';
 import { exists } from '#node/paths';
@@ -51,7 +51,7 @@ export async function checkFolderTakesChanges(
   server: Pick<StoredServer, 'id' | 'name' | 'serverPath'>,
 ): Promise<void> {
   const { name, serverPath = '' } = server;
-  const isThere = await withFolderTimeout(serverPath, () => exists(serverPath));
+  const isThere = await withFolderTimeout(serverPath, () => exists(serverPath), WAKE_MS);
   checkFolderNotLocked(server);
   if (!isThere) throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
 }
@@ -76,16 +76,45 @@ export async function withFolderBackupLock<Value>(
   }
 }
 
-const BACKUP_CHECK_MS = 250;
+const CHECK_MS = 250;
+/** The servers whose backups wait for other work. */
+const paused = new Set<string>();
+
+/** Whether a backup, a restore or other work on the folder of a server would be cut short by the end of the application. */
+export const isFolderWorkUnderWay = (): boolean =>
+  held.size > 0 || [...backedUp].some((serverId) => !paused.has(serverId));
+
+export async function untilFolderWorkEnds(): Promise<void> {
+  while (isFolderWorkUnderWay()) await abortableSleep(CHECK_MS);
+}
 
 /**
  * Waits for a running backup of a server, and prevents new ones until the returned function is called. For work whose half
  * would end up in a backup.
  */
 export async function pauseBackups(serverId: string, signal: AbortSignal): Promise<() => void> {
-  while (backedUp.has(serverId)) await abortableSleep(BACKUP_CHECK_MS, signal);
+  while (backedUp.has(serverId)) await abortableSleep(CHECK_MS, signal);
   backedUp.add(serverId);
-  return () => void backedUp.delete(serverId);
+  paused.add(serverId);
+  return () => {
+    backedUp.delete(serverId);
+    paused.delete(serverId);
+  };
+}
+
+/** The number of running installations of mods and plugins, by server. */
+const installations = new Map<string, number>();
+
+/** Prevents moving and copying a folder while `work` installs files into it, which may take minutes. */
+export async function withInstallation<Value>(serverId: string, work: () => Promise<Value>): Promise<Value> {
+  installations.set(serverId, (installations.get(serverId) ?? 0) + 1);
+  try {
+    return await work();
+  } finally {
+    const left = (installations.get(serverId) ?? 1) - 1;
+    if (left > 0) installations.set(serverId, left);
+    else installations.delete(serverId);
+  }
 }
 
 /** Locks the folder of a server while `work` runs. */
@@ -130,6 +159,9 @@ export const withIdleFolderLock = <Value>(
   withFolderLock(server, async () => {
     if (runtime.isServerActive(server.id) || (await hasGame(server))) {
       throw new FailureError('serverMustStop', { server: server.name });
+    }
+    if (installations.has(server.id)) {
+      throw new FailureError('serverGetsContent', { server: server.name });
     }
     if (server.serverPath) await checkWorldsAreFree(server.serverPath);
     return inFolderWorkQueue(server, work);

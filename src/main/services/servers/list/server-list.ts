@@ -140,8 +140,13 @@ export class ServerList {
   }
 
   async #withDerivedFields(server: StoredServer): Promise<ServerRecord> {
+    const known = this.#derivedRecords.get(server);
     const found = await withDerivedServerFields(server);
     this.#derivedRecords.set(server, found);
+    // The drive of the server may not have responded at the first look.
+    if (known && known.hasCustomStartScript !== found.hasCustomStartScript) {
+      void this.#queue.run(() => this.#notify(this.snapshot));
+    }
     return found;
   }
 

@@ -1,7 +1,11 @@
-import { open, readdir } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
-import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
+import { findLaunchFileIn } from '#node/launch-file';
+import { isManagedStartScript } from '#shared/rules/launch-files';
+
+/** The last result for each folder, for the time in which its drive does not respond. */
+const known = new Map<string, boolean>();
 
 /**
  * Whether a server starts through a custom script, which ignores the options in its record. Scripts that the
@@ -9,13 +13,16 @@ import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files
  */
 export async function checkServerHasCustomStartScript(folder: string | undefined): Promise<boolean> {
   if (!folder) return false;
+  const look = async () => {
+    known.set(folder, await isStartedByScript(folder));
+  };
   // An unavailable drive must not delay the list.
-  return withFolderTimeout(folder, () => isStartedByScript(folder), 2000).catch(() => false);
+  await withFolderTimeout(folder, look, 2000).catch(() => {});
+  return known.get(folder) ?? false;
 }
 
 async function isStartedByScript(folder: string): Promise<boolean> {
-  const names = new Set(await readdir(folder));
-  const file = findLaunchFile((name) => names.has(name), process.platform);
+  const file = await findLaunchFileIn(folder);
   return (
     file !== undefined && !file.endsWith('.jar') && !isManagedStartScript(await readHead(join(folder, file)))
   );

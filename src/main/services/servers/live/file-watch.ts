@@ -2,6 +2,7 @@ import { type FSWatcher, watch } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { abortableSleep } from '#node/cancellation';
+import { codeOf } from '#node/errors';
 import { readGameText } from '#node/game-text';
 
 const SAMPLE_MS = 50;
@@ -30,18 +31,23 @@ interface WatchOptions {
   readonly files: Readonly<Record<string, StabilityLimits>>;
   /** Called with the new text after a change. Calls for the same file never overlap. */
   readonly changed: (file: string, text: string) => void | Promise<void>;
+  readonly deleted: (file: string) => void;
   readonly failed: (file: string, error: unknown) => void;
+  /** Called once when the folder was deleted or moved, or its drive was disconnected. Nothing is watched any more. */
+  readonly lost: () => void;
 }
 
 /**
  * Watches some files of a folder. The watchers are on the parent folders, so that a replaced file is still watched.
- * Missing and empty files are ignored, because they are usually about to be written.
+ * A file that is missing only for a moment is being replaced. Empty files are ignored, because they are usually about to
+ * be written.
  */
 export class FileWatch {
   readonly #watchers: FSWatcher[] = [];
   readonly #running = new Map<string, Promise<void>>();
   readonly #changedAgain = new Set<string>();
   #isClosed = false;
+  #isLost = false;
 
   constructor(
     readonly folder: string,
@@ -52,10 +58,16 @@ export class FileWatch {
       const inParent = files.filter((file) => dirname(file) === parent);
       const failed = (error: unknown) => options.failed(inParent.join(', '), error);
       try {
-        const watcher = watch(join(folder, parent), (_event, name) => {
+        const watcher = watch(join(folder, parent), (event, name) => {
+          // Node reports the end of the folder itself under the folder's own name.
+          if (event === 'rename' && name === basename(folder) && parent === '.') this.#noteLoss();
           for (const file of inParent) if (name === null || basename(file) === name) this.#note(file);
         });
-        this.#watchers.push(watcher.on('error', failed));
+        watcher.on('error', (error) => {
+          failed(error);
+          this.#noteLoss();
+        });
+        this.#watchers.push(watcher);
       } catch (error) {
         failed(error);
       }
@@ -67,6 +79,12 @@ export class FileWatch {
     this.#isClosed = true;
     for (const watcher of this.#watchers) watcher.close();
     await Promise.all(this.#running.values());
+  }
+
+  #noteLoss(): void {
+    if (this.#isClosed || this.#isLost) return;
+    this.#isLost = true;
+    this.options.lost();
   }
 
   #note(file: string): void {
@@ -83,10 +101,11 @@ export class FileWatch {
     while (this.#changedAgain.has(file) && !this.#isClosed) {
       await waitForFileStability(path, this.options.files[file] as StabilityLimits);
       this.#changedAgain.delete(file); // changes until now are included in the next read
-      const text = await readGameText(path).catch(() => '');
+      const text = await readGameText(path).catch((error) => (codeOf(error) === 'ENOENT' ? undefined : ''));
       if (text === '' || this.#isClosed) continue;
       try {
-        await this.options.changed(file, text);
+        if (text === undefined) this.options.deleted(file);
+        else await this.options.changed(file, text);
       } catch (error) {
         this.options.failed(file, error);
       }

@@ -2,10 +2,13 @@
  * The current state of the servers: status, console, players and performance. The folder `running` starts and stops
  * them.
  */
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { sendToRenderer } from '../../app/broadcast';
 import { registerConsoleChannels } from './console-log';
 import { registerListChannel } from './list-command';
 import { registerPerformanceHistoryHandlers } from './performance';
 import { registerPlayerDataSubscriptionHandlers } from './player-data';
+import { onServerFolderReturn } from './watched-files';
 
 export { sendPlayerCommand } from './command-answer';
 export {
@@ -45,6 +48,7 @@ export {
   migrateScheduledTasksPathIfNeeded,
   onServerFileChange,
   onServerFilesWatched,
+  onServerFolderReturn,
   SCHEDULED_TASKS_FILE,
   type ServerFileChange,
   setSnapshotRawText,
@@ -58,4 +62,5 @@ export function registerServerLiveHandlers(): void {
   registerListChannel();
   registerPlayerDataSubscriptionHandlers();
   registerPerformanceHistoryHandlers();
+  onServerFolderReturn((serverId) => sendToRenderer(IPC_CHANNELS.SERVER_FOLDER_RETURNED, { serverId }));
 }

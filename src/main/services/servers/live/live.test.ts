@@ -211,6 +211,41 @@ it('watches the files of a server, and reports only complete ones', async () => 
   expect(changes).toHaveLength(3);
 });
 
+it('updates the players when a ban ends or a list is deleted', async () => {
+  await addServer();
+  const player = { uuid: '1', name: 'Mara' };
+  const expires = new Date(Date.now() + 3000).toISOString().replace(/T(.*)\..*/, ' $1 +0000');
+  await writeFile(join(dir, 'banned-players.json'), JSON.stringify([{ ...player, expires }]));
+  await writeFile(join(dir, 'whitelist.json'), JSON.stringify([player]));
+  await live.startWatchers(serverId);
+  await page.ask('subscribe-player-data', serverId);
+  const shown = () => page.received('player-data-updated').at(-1);
+  expect(shown()).toMatchObject({ players: [{ isBanned: true, isWhitelisted: true }] });
+  await vi.waitFor(() => expect(shown()).toMatchObject({ players: [{ isBanned: false }] }), 20_000);
+  await rm(join(dir, 'whitelist.json'));
+  await vi.waitFor(() => expect(shown()).toMatchObject({ players: [] }), 20_000);
+  await live.stopWatchersAsync(serverId);
+});
+
+it('follows the files of a server again whenever its drive is connected', async () => {
+  await addServer();
+  const changes: unknown[] = [];
+  const unfollow = live.onServerFileChange(({ text }) => void changes.push(text));
+  const unplugged = `${dir}-unplugged`;
+  await rename(dir, unplugged);
+  await live.startWatchers(serverId);
+  for (const times of [1, 2]) {
+    expect(existsSync(dir)).toBe(false);
+    await rename(unplugged, dir);
+    await vi.waitFor(() => expect(page.received('server-folder-returned')).toHaveLength(times), 20_000);
+    const whitelist = `[{"uuid":"${times}","name":"Mara"}]`;
+    await writeFile(join(dir, 'whitelist.json'), whitelist);
+    await vi.waitFor(() => expect(changes.at(-1)).toBe(whitelist), 20_000);
+    await rename(dir, unplugged);
+  }
+  unfollow();
+});
+
 it('does not create a deleted folder again', async () => {
   await addServer();
   await live.startWatchers(serverId);

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { readGameText } from '#node/game-text';
+import { nextBanEnd } from '#shared/rules/bans';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
@@ -7,9 +8,11 @@ import { getServerRecord, isBedrockServerId } from '../list';
 import {
   PLAYER_LISTS,
   type PlayerList,
+  type PlayerNames,
   type PlayerSnapshots,
   playerListFile,
   playerRows,
+  readList,
   readPlayerNames,
 } from './player-rows';
 import { WindowSubscriptions } from './window-subscriptions';
@@ -43,9 +46,28 @@ function applySnapshots(serverId: string, changed: Partial<PlayerSnapshots>): vo
   broadcastToSubscribers(serverId);
 }
 
+const banEnds = new Map<string, NodeJS.Timeout>();
+/** Shorter than the longest possible timer. Also limits the delay after a sleep of the computer. */
+const LONGEST_WAIT_MS = 60 * 60 * 1000;
+
+/** Updates the rows when the next temporary ban ends, because the file then stays the same. */
+function watchBanEnd(serverId: string, bans: string): void {
+  clearTimeout(banEnds.get(serverId));
+  const rows = (readList(bans) ?? []).filter((row) => typeof row === 'object' && row !== null);
+  const wait = nextBanEnd(rows) - Date.now();
+  if (wait === Number.POSITIVE_INFINITY) return;
+  const update = () => void recomputeAndBroadcastPlayerData(serverId);
+  banEnds.set(serverId, setTimeout(update, Math.min(wait, LONGEST_WAIT_MS)).unref());
+}
+
+function namesIn(serverId: string, list: PlayerList, text: string): PlayerNames | undefined {
+  if (list === 'banned') watchBanEnd(serverId, text);
+  return readPlayerNames(list, isBedrockServerId(serverId), text);
+}
+
 /** Applies a changed file. Returns false if the text is not a list of players. */
 export function applyPlayerFile(serverId: string, list: PlayerList, text: string): boolean {
-  const names = readPlayerNames(list, isBedrockServerId(serverId), text);
+  const names = namesIn(serverId, list, text);
   if (names) applySnapshots(serverId, { [list]: names });
   return names !== undefined;
 }
@@ -58,7 +80,7 @@ export async function recomputeAndBroadcastPlayerData(serverId: string): Promise
   const read = await Promise.all(
     PLAYER_LISTS.map(async (list) => {
       const text = await readGameText(join(folder, playerListFile(list, isBedrock))).catch(() => '[]');
-      return [list, readPlayerNames(list, isBedrock, text) ?? snapshotsOf(serverId)[list]];
+      return [list, namesIn(serverId, list, text) ?? snapshotsOf(serverId)[list]];
     }),
   );
   applySnapshots(serverId, Object.fromEntries(read));

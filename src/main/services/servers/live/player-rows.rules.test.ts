@@ -19,7 +19,10 @@ it('lists players who have joined a Java server, then those who are only on a li
       { uuid: '4', name: 'Mara', level: 4 },
       { uuid: '2', name: 'Alex' },
     ],
-    banned: [{ uuid: '1', name: 'Steve' }],
+    banned: [
+      { uuid: '1', name: 'Steve', expires: '2999-01-05 12:34:56 +0000' },
+      { uuid: '2', name: 'Alex', expires: '2020-01-05 12:34:56 +0000' },
+    ],
     whitelist: [{ uuid: '2', name: 'Alex' }],
   });
   expect(rows).toEqual(['1 Steve isBanned', '2 Alex isOp isWhitelisted', '4 Mara isOp']);

@@ -1,3 +1,4 @@
+import { isBanInForce } from '#shared/rules/bans';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 
 /** The player lists of a server, each in a separate file. */
@@ -19,6 +20,7 @@ type Entry = Readonly<Record<string, unknown>>;
 /** The id and the name of an entry; empty if it does not name a player. */
 function idAndNameOf(list: PlayerList, isBedrock: boolean, entry: Entry): readonly unknown[] {
   const { uuid, xuid, name, permission } = entry;
+  if (list === 'banned' && !isBanInForce(entry)) return [];
   if (!isBedrock) return [uuid, name];
   if (list === 'whitelist') return [xuid || name, name];
   if (list === 'usercache') return [xuid, name];

@@ -1,5 +1,6 @@
 import type { ParsedServerProperties } from '#shared/rules/server-properties';
 import type { StoredServer } from '#shared/types/server-record';
+import { addLogLineListener } from './console-log';
 import { setCachedServerStatus } from './live-status';
 
 /*
@@ -18,6 +19,7 @@ type Properties = ParsedServerProperties['properties'];
 interface RunningGame {
   readonly fields: GameFields;
   readonly properties: Properties;
+  readonly stopListening: () => void;
 }
 
 const games = new Map<string, RunningGame>();
@@ -25,7 +27,21 @@ const games = new Map<string, RunningGame>();
 /** The settings of a running game; undefined if this run of the application has not started it. */
 export const getRunningGame = (serverId: string): RunningGame | undefined => games.get(serverId);
 
-export const forgetRunningGame = (serverId: string): boolean => games.delete(serverId);
+export function forgetRunningGame(serverId: string): void {
+  games.get(serverId)?.stopListening();
+  games.delete(serverId);
+}
+
+/** How the game answers "whitelist on" and "whitelist off", which apply at once. A player's message has another form. */
+const WHITELIST_SWITCH =
+  /\]: (?:\[\w+: )?(?:Whitelist is now turned|Turned) (on|off)(?: the whitelist)?\]?\s*$/;
+
+function applyWhitelistSwitch(serverId: string, line: string): void {
+  const state = WHITELIST_SWITCH.exec(line)?.[1];
+  const game = games.get(serverId);
+  if (!state || !game) return;
+  games.set(serverId, { ...game, properties: { ...game.properties, 'white-list': state === 'on' } });
+}
 
 /** Remembers the settings of a started game, and publishes its port. */
 export function setRunningGame(server: StoredServer, properties: Properties): void {
@@ -39,7 +55,9 @@ export function setRunningGame(server: StoredServer, properties: Properties): vo
     required_mods,
     vezorivariveContentEnabled,
   };
-  games.set(id, { fields, properties });
+  games.get(id)?.stopListening();
+  const stopListening = addLogLineListener(id, (line) => applyWhitelistSwitch(id, line));
+  games.set(id, { fields, properties, stopListening });
   const port = Number(properties['server-port']);
   const protocol = serverType === 'bedrock' ? 'bedrock' : 'java';
   if (port > 0) setCachedServerStatus({ serverId: id, ports: { [protocol]: port } });

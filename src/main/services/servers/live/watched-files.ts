@@ -1,7 +1,9 @@
 import { rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { isAbort } from '#node/cancellation';
 import { codeOf } from '#node/errors';
-import { readTextWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
+import { folderReturn, folderState } from '#node/folders/folder-state';
+import { readTextWithTimeout, WAKE_MS } from '#node/folders/folder-timeout';
 import { Listeners } from '#node/listeners';
 import { exists, makeFolder } from '#node/paths';
 import { SCHEDULED_TASKS_FILES } from '#shared/rules/scheduled-tasks';
@@ -32,7 +34,10 @@ export interface ServerFileChange {
 
 const changeListeners = new Listeners<[ServerFileChange]>('ServerFiles');
 const watchListeners = new Listeners<[serverId: string]>('ServerFiles');
+const returnListeners = new Listeners<[serverId: string]>('ServerFiles');
 const watches = new Map<string, Promise<FileWatch | undefined>>();
+/** The searches for missing folders, by server. */
+const searches = new Map<string, AbortController>();
 const rawTexts = new Map<string, Map<string, string>>();
 
 /** Calls the listener when player lists, properties or scheduled tasks of a server change on disk. */
@@ -42,6 +47,13 @@ export const onServerFileChange = (listener: (change: ServerFileChange) => unkno
 /** Calls the listener when the files of a server exist and are being watched. */
 export const onServerFilesWatched = (listener: (serverId: string) => unknown): (() => void) =>
   watchListeners.add(listener);
+
+/**
+ * Calls the listener when the missing folder of a server is there again, for example because its drive was connected.
+ * Its files are being watched by then.
+ */
+export const onServerFolderReturn = (listener: (serverId: string) => unknown): (() => void) =>
+  returnListeners.add(listener);
 
 /** The last known text of a file. Code that writes a file sets it first, to recognise its own change. */
 export const getSnapshotRawText = (serverId: string, file: string): string | undefined =>
@@ -69,7 +81,10 @@ async function ensureFileExists(path: string, content: string): Promise<void> {
   });
 }
 
-/** Watches the files of a server, unless they are already watched or the server has no folder. */
+/**
+ * Watches the files of a server, unless they are already watched or the server has no folder. Files in a missing folder
+ * are watched as soon as it is back.
+ */
 export async function startWatchers(serverId: string): Promise<void> {
   const watch = watches.get(serverId) ?? open(serverId);
   watches.set(serverId, watch);
@@ -86,16 +101,40 @@ export async function startWatchers(serverId: string): Promise<void> {
 
 /** Resolves when the watchers have closed all files of the server. */
 export async function stopWatchersAsync(serverId: string): Promise<void> {
+  searches.get(serverId)?.abort();
+  searches.delete(serverId);
   const watch = watches.get(serverId);
   watches.delete(serverId);
   await (await watch)?.close();
 }
 
+/** Runs in the background until the folder is there or `stopWatchersAsync` is called. */
+async function watchAfterReturn(serverId: string, folder: string): Promise<void> {
+  searches.get(serverId)?.abort();
+  const search = new AbortController();
+  searches.set(serverId, search);
+  try {
+    await folderReturn(folder, search.signal);
+    if (search.signal.aborted) return;
+    await startWatchers(serverId);
+    if (search.signal.aborted) return;
+    searches.delete(serverId);
+    returnListeners.tell(serverId);
+  } catch (error) {
+    if (!isAbort(error)) console.error(`[PlayerWatchers] The files of ${serverId} are not watched:`, error);
+  }
+}
+
 async function open(serverId: string): Promise<FileWatch | undefined> {
-  const folder = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
+  const server = await getServerRecord(serverId).catch(() => undefined);
+  const folder = server?.serverPath;
   if (!folder) return undefined;
-  const isThere = await withFolderTimeout(folder, () => exists(folder)).catch(() => false);
-  if (!isThere) return undefined; // creating the files would create a deleted folder again
+  const state = await folderState(folder, WAKE_MS);
+  // Files created in the place of a missing folder would look like the server. Only a shared server begins empty.
+  if (state !== 'filled' && !(state === 'empty' && server.multihostSetupPending)) {
+    void watchAfterReturn(serverId, folder);
+    return undefined;
+  }
   const isBedrock = isBedrockServerId(serverId);
   const listOf = new Map(PLAYER_LISTS.map((list) => [playerListFile(list, isBedrock), list]));
   const failed = (what: string) => (error: unknown) =>
@@ -125,7 +164,16 @@ async function open(serverId: string): Promise<FileWatch | undefined> {
       setSnapshotRawText(serverId, file, text);
       changeListeners.tell({ serverId, file, text });
     },
+    // Only the rows of this computer: members of a shared server keep their lists.
+    deleted: (file) => {
+      const list = listOf.get(file);
+      if (list) applyPlayerFile(serverId, list, '[]');
+    },
     failed: (file, error) => failed(`Watching ${file}`)(error),
+    lost: () => {
+      void stopWatchersAsync(serverId);
+      void watchAfterReturn(serverId, folder);
+    },
   });
   await Promise.all(
     [...listOf.keys(), BANNED_ADDRESSES_FILE, SCHEDULED_TASKS_FILE, PROPERTIES_FILE].map(async (file) => {

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
+import { withFullDriveName } from '#node/failure';
 import { JsonFile } from '#node/json-file';
 import { SerialQueue } from '#node/serial-queue';
 import { planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
@@ -102,6 +103,6 @@ export class TaskList {
       initial: () => this.tasks, // damaged or lost since it was read
       space: 2,
     });
-    return file.update(change);
+    return file.update(change).catch(withFullDriveName(folder));
   }
 }
