@@ -36,8 +36,13 @@ export const beginRequest = (): (() => void) =>
 
 /** Runs `whenIdle` once nothing was under way for a minute. */
 export function startIdleWatchdog(isServerRunning: () => boolean, whenIdle: () => void): void {
+  let lastTick = Date.now();
   const timer = setInterval(() => {
-    if (isServerRunning() || jobs > 0 || requests > 0) return touchActivity();
+    const sinceTick = Date.now() - lastTick;
+    lastTick += sinceTick;
+    // The time in which the computer sleeps does not count.
+    const hasSlept = sinceTick > 2 * WATCHDOG_TICK_MS;
+    if (hasSlept || isServerRunning() || jobs > 0 || requests > 0) return touchActivity();
     if (Date.now() - lastActivity < IDLE_LIMIT_MS) return;
     clearInterval(timer);
     whenIdle();

@@ -5,9 +5,9 @@ const LONGEST_LINE = 64 * 1024;
 
 /**
  * Passes on a program's output as whole lines without line breaks. The text after the last line break is passed on
- * when the output ends.
+ * when the output ends, or when the returned function is called, as for a question.
  */
-export function readLines(output: Readable, onLine: (line: string) => void): void {
+export function readLines(output: Readable, onLine: (line: string) => void): () => void {
   let rest = '';
   const take = (chunk: string) => {
     const lines = (rest + chunk).split('\n');
@@ -23,4 +23,5 @@ export function readLines(output: Readable, onLine: (line: string) => void): voi
     rest = '';
   };
   output.once('end', finish).once('close', finish); // an interrupted stream emits only "close"
+  return finish;
 }

@@ -34,21 +34,67 @@ export class PromptAnswerer {
 const ANY_KEY = /press\s+(?:any\s+|a\s+)?key\b|\. \. \. ?$/i;
 const KEPT = 1024;
 
+const WORD = String.raw`["'\x60]?(yes|true|i agree|agree|accept)\b`;
+/** Questions of start scripts and installers that insist on a word, in the last line of their output. */
+const ASKS_FOR_WORD = [
+  new RegExp(String.raw`\b(?:typ(?:e|ing)|enter|write|answer)\s+(?:in\s+|with\s+)?${WORD}`, 'i'),
+  /[([]\s*(yes)\s*[/|]\s*no\s*[)\]]/i,
+];
+/** Only the user may agree to these. */
+const DESTROYS = /\b(?:delet|eras|overwrit|remov|reset|wip)/i;
+/** A text that goes on after this time was no question. */
+const QUESTION_MS = 500;
+
+/** The word that lets a script continue. The user has agreed to the game's licence and to the script already. */
+export function wordAskedFor(output: string): string | undefined {
+  const lines = output.split(/\r?\n/).filter((line) => line.trim() !== '');
+  if (DESTROYS.test(lines.slice(-3).join(' '))) return undefined;
+  return ASKS_FOR_WORD.flatMap((form) => form.exec(lines.at(-1) ?? '')?.[1] ?? [])[0];
+}
+
+interface PromptOptions {
+  /** Whether questions that insist on a word are answered too. The same text in a running game is no question. */
+  readonly answersWords?: () => boolean;
+  /** Called before an answer is sent. */
+  readonly onAnswer?: (answer: string) => void;
+}
+
 /**
- * Presses a key for a script or an installer that waits for one. Such a prompt ends without a line break, so the raw
- * output is searched.
+ * Answers a script or an installer that waits for a key or a word. Such a prompt often ends without a line break, so
+ * the raw output is searched.
  */
-export function attachPromptAutoAnswer(child: ChildProcess): void {
+export function attachPromptAutoAnswer(
+  child: ChildProcess,
+  { answersWords = () => false, onAnswer }: PromptOptions = {},
+): void {
+  let quiet: NodeJS.Timeout | undefined;
+  const send = (answer: string) => {
+    if (!child.stdin?.writable) return;
+    onAnswer?.(answer);
+    child.stdin.write(`${answer}\n`, () => {});
+  };
   for (const output of [child.stdout, child.stderr]) {
     const decoder = new StringDecoder('utf8');
     let recent = '';
     const look = (chunk: Buffer | string) => {
+      clearTimeout(quiet);
       recent = (recent + (typeof chunk === 'string' ? chunk : decoder.write(chunk))).slice(-KEPT);
-      if (!ANY_KEY.test(recent)) return;
+      const isKeyWanted = ANY_KEY.test(recent);
+      const word = isKeyWanted || !answersWords() ? undefined : wordAskedFor(recent);
+      if (word) {
+        quiet = setTimeout(() => {
+          recent = '';
+          if (answersWords()) send(word);
+        }, QUESTION_MS);
+      }
+      if (!isKeyWanted) return;
       recent = '';
-      if (child.stdin?.writable) child.stdin.write('\n', () => {});
+      send('');
     };
     output?.on('data', look);
-    child.once('close', () => output?.off('data', look));
+    child.once('close', () => {
+      clearTimeout(quiet);
+      output?.off('data', look);
+    });
   }
 }

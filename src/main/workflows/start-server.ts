@@ -1,3 +1,4 @@
+import { FailureError } from '#node/failure';
 import type { Step } from '#node/steps';
 import { formatStage, stageOf } from '#shared/texts/stages';
 import { analyticsService } from '../services/app/analytics';
@@ -20,7 +21,7 @@ import {
   forgetServerEnd,
   showWarningInConsole,
 } from '../services/servers/live';
-import { reconcileResourcePack } from '../services/servers/resource-packs';
+import { offerPack, reconcileResourcePack } from '../services/servers/resource-packs';
 import {
   addFloodgate,
   checkFolder,
@@ -41,7 +42,7 @@ import {
   syncServerFolder,
 } from '../services/servers/running';
 import { runTasksOn } from '../services/servers/tasks';
-import { placeLog4jSettings } from '../services/servers/versions';
+import { protectFromLog4j } from '../services/servers/versions';
 import { followGameRules, mapServerPropertiesToLevelDat } from '../services/servers/world-settings';
 
 const startReasons = (...reasons: readonly StartReason[]) => reasons;
@@ -51,7 +52,7 @@ const startReasons = (...reasons: readonly StartReason[]) => reasons;
  * failure or a cancellation leads to the steps of `stopServer`.
  */
 export const startServer: readonly Step<Run>[] = [
-  { name: 'check server folder', run: checkFolder, limitMs: 10_000, onFailure: 'abort' },
+  { name: 'check server folder', run: checkFolder, limitMs: 20_000, onFailure: 'abort' },
   { name: 'clear console', run: ({ serverId }) => clearLogCacheForServer(serverId) },
   // A leftover game would keep the port and write to the same world.
   {
@@ -92,13 +93,6 @@ export const startServer: readonly Step<Run>[] = [
     limitMs: 10_000,
   },
   {
-    // Without these files, players can take over old versions through the Log4j vulnerability.
-    name: 'place Log4j settings',
-    run: ({ record }) => placeLog4jSettings(record.serverPath ?? '', record.jvmArgs ?? []),
-    after: ['end leftover game'],
-    onFailure: 'abort',
-  },
-  {
     name: 'start control service',
     run: async (run) => {
       const { serverPath = '', javaPath = 'java' } = run.record;
@@ -120,9 +114,13 @@ export const startServer: readonly Step<Run>[] = [
   {
     // Players need the library of the mod loader too, such as Fabric API.
     name: 'list loader API',
-    run: ({ serverId }) => listLoaderApi(serverId),
+    run: ({ serverId, record }) =>
+      listLoaderApi(serverId).catch((cause) => {
+        throw new FailureError('contentNotInLine', { server: record.name }, { cause });
+      }),
     after: ['sync server folder'],
     limitMs: 10_000,
+    onFailure: 'report',
     skipFor: startReasons('creation', 'crash'), // a new server is not in the list yet
   },
   {
@@ -156,7 +154,19 @@ export const startServer: readonly Step<Run>[] = [
     after: ['claim ports', 'configure Geyser', 'configure voice chat'],
     limitMs: 10_000,
   },
-  { name: 'check required mods', run: checkMods, after: ['sync server folder'], onFailure: 'abort' },
+  {
+    name: 'offer resource pack',
+    run: ({ record }) => offerPack(record),
+    after: ['sync server folder'],
+    limitMs: 10_000,
+  },
+  {
+    name: 'check required mods',
+    run: checkMods,
+    after: ['sync server folder'],
+    onFailure: 'abort',
+    skipFor: startReasons('crash'),
+  },
   {
     name: 'update level.dat',
     run: ({ record }, signal) => mapServerPropertiesToLevelDat(record, signal),
@@ -172,16 +182,26 @@ export const startServer: readonly Step<Run>[] = [
     limitMs: 10_000,
   },
   {
+    // Players can take over old versions through the Log4j vulnerability.
+    name: 'protect from Log4j attacks',
+    run: async (run) => {
+      run.log4jFix = await protectFromLog4j(run.record);
+    },
+    // These steps decide which version runs.
+    after: ['find Java', 'sync server folder'],
+    onFailure: 'abort',
+  },
+  {
     name: 'launch game',
     run: launchGame,
     after: [
       'claim ports',
       'find Java',
       'rotate log',
-      'place Log4j settings',
       'start control service',
       'check required mods',
       'update level.dat',
+      'protect from Log4j attacks',
     ],
     onFailure: 'abort',
   },

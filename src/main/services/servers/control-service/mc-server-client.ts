@@ -179,8 +179,8 @@ export function openStream<Path extends SocketPath>(
 
 export interface ConsoleRelayOptions {
   readonly serverId: string;
-  /** `phrase` is the translatable form of a message from the service itself. */
-  readonly onLine: (line: string, phrase?: Stage) => void;
+  /** `phrase` is the translatable form of a message from the service itself, `timestamp` the time of the line. */
+  readonly onLine: (line: string, phrase: Stage | undefined, timestamp: number) => void;
   /** `exitCode` is set when a game has ended; null after a signal. */
   readonly onStatus?: (status: GameStatus, exitCode?: number | null) => void;
   /** Called with all online players when the stream has begun, and after each change. */
@@ -198,7 +198,7 @@ export function relayConsoleWs(service: McServerConnection, options: ConsoleRela
   const { serverId, onLine, onStatus, onPlayers, onOpen, onClose } = options;
   return openStream(service, '/console/stream', {
     onMessage: (event) => {
-      if (event.type === 'console') onLine(event.line, event.phrase);
+      if (event.type === 'console') onLine(event.line, event.phrase, event.timestamp);
       else if (event.type === 'server_status') onStatus?.(event.status, event.exitCode);
       else if (event.type === 'players') onPlayers?.(event.players);
     },

@@ -2,7 +2,7 @@ import { abortable, isAbort, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { endGameIn } from '#node/game-process';
-import { isStartupCompleteLine } from '#shared/rules/startup-line';
+import { isStartupCompleteLine, readGameVersion } from '#shared/rules/startup-line';
 import {
   askService,
   type McServerConnection,
@@ -21,6 +21,8 @@ export const getGameStatus = (service: McServerConnection) =>
   askService(service, 'GET /status', { signal: timeLimit(ANSWER_MS) }).catch(() => undefined);
 
 interface GameEvents {
+  /** The game names its version, before players can join. */
+  readonly version: (version: string) => void;
   /** The server is ready for players. */
   readonly ready: () => void;
   /** The game has ended or its control service is lost. `cause` is undefined after a normal end. */
@@ -35,6 +37,18 @@ function causeOf({ record, wasOnline }: Run, exitCode: number | null | undefined
   return exitCode
     ? new FailureError('serverCrashed', { server, exitCode })
     : new FailureError('serverKilled', { server });
+}
+
+/** Shows what the control service reports while it prepares a folder. The returned function ends this. */
+export function showPreparation(service: McServerConnection, serverId: string): () => void {
+  const begun = Date.now();
+  return relayConsoleWs(service, {
+    serverId,
+    onLine: (line, phrase, timestamp) => {
+      // The service may still have the console of an earlier game.
+      if (timestamp >= begun) addLogLineToCache(serverId, line, phrase);
+    },
+  });
 }
 
 /** Forwards the console of a run's game, and reports when the game is ready and when it has ended. */
@@ -55,6 +69,8 @@ export function followGame(run: Run, events: GameEvents): void {
       serverId,
       onLine: (line, phrase) => {
         addLogLineToCache(serverId, line, phrase);
+        const version = readGameVersion(line);
+        if (version) events.version(version);
         if (isStartupCompleteLine(line)) ready();
       },
       onPlayers: (players) => {

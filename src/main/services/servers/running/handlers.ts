@@ -35,8 +35,8 @@ export function registerServerRunHandlers({
     return serverId ? stopExistingServer(serverId, options) : NO_SERVER;
   });
   handle(IPC_CHANNELS.RESTART_EXISTING_SERVER, async (_event, target) => {
-    const { serverId } = read(target);
-    return serverId ? restartExistingServer(serverId) : NO_SERVER;
+    const { serverId, ...options } = read(target);
+    return serverId ? restartExistingServer(serverId, options) : NO_SERVER;
   });
   handle(IPC_CHANNELS.CANCEL_SERVER_START, async (_event, target) => {
     const { serverId, ...options } = read(target);

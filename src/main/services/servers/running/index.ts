@@ -27,6 +27,7 @@ export {
   startServersOnLaunch,
   stopAllServers,
   stopExistingServer,
+  withServerStopped,
 } from './servers';
 export { syncFolder, syncSettings } from './settings';
 export {

@@ -1,11 +1,23 @@
+import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { JavaSecurityAdvisory } from '#shared/types/contract/servers/running';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { setBroadcastRendererWindow } from '../../app/broadcast';
-import { registerJavaSecurityHandlers, startMcServerWithSecurity } from './java-security';
 import { WatchingWindow } from './testing/window';
+
+const folder = vi.hoisted(() => {
+  const place = `${process.env.TMPDIR ?? '/tmp'}/vezorivarive-java-security-${process.pid}`;
+  process.argv.push(`--user-data=${place}/user-data`);
+  return place;
+});
+
+import { registerJavaSecurityHandlers, startMcServerWithSecurity } from './java-security';
+
+const serverDirectory = join(folder, 'Alpha');
+const script = join(serverDirectory, 'start.sh');
 
 const updated = { status: 'updated', javaPath: '/java/21.0.9', major: 21, version: '21.0.9' };
 const held = { code: 'JAVA_SECURITY_ADVISORY_REQUIRED', reason: 'verification-failed' };
@@ -21,12 +33,17 @@ let page: WatchingWindow;
 let resolved: string[];
 
 beforeAll(() => service.start());
-afterAll(() => service.stop());
+afterAll(async () => {
+  await service.stop();
+  rmSync(folder, { recursive: true });
+});
 beforeEach(() => {
   service.behave();
   service.requests.length = 0;
   opened.length = 0;
   resolved = [];
+  mkdirSync(serverDirectory, { recursive: true });
+  writeFileSync(script, '#!/bin/sh\r\njava -jar game.jar\r\n');
   page = new WatchingWindow(receiveFromPage);
   setBroadcastRendererWindow(page.window);
   registerJavaSecurityHandlers({
@@ -38,14 +55,16 @@ beforeEach(() => {
   });
 });
 
-const start = (signal?: AbortSignal) =>
-  startMcServerWithSecurity(
+const start = (signal?: AbortSignal, begin = startMcServerWithSecurity, isUnattended = false) =>
+  begin(
     { url: service.url, token: 'secret' },
     { ramMB: 1024 },
     {
       serverId: 'a',
-      serverDirectory: '/servers/Alpha',
+      serverDirectory,
       signal,
+      isUnattended,
+      reusesAgreement: isUnattended,
       onRuntimeResolved: (path) => void resolved.push(path),
     },
   );
@@ -95,7 +114,7 @@ it('asks for two confirmations before an unprotected start, and again for the ne
   expect(await act('confirm-start')).toBe('refused: Confirmation required');
   await act('files');
   await act('blog');
-  expect(opened).toEqual(['/servers/Alpha', expect.stringMatching(/^https:/)]);
+  expect(opened).toEqual([serverDirectory, expect.stringMatching(/^https:/)]);
   expect(await act('sudo')).toBe('refused: Unknown security action');
   expect(bodies()).toHaveLength(1);
 
@@ -111,6 +130,26 @@ it('asks for two confirmations before an unprotected start, and again for the ne
   await act('cancel');
   await expect(second).rejects.toThrow('Server startup cancelled at Java security advisory');
   expect(bodies()).toHaveLength(3);
+});
+
+it('starts the agreed script by itself after a restart of the application, until the script changes', async () => {
+  const refusal = { status: 428, json: { ...held, reason: 'custom-script' } };
+  const started = { json: { pid: 7, javaSecurityStatus: 'unverified' } };
+  answers = [refusal, started, refusal, started, refusal];
+  const first = start();
+  await act('request-start');
+  appendFileSync(script, '# edited while the question was open\r\n');
+  await act('confirm-start');
+  await first;
+  writeFileSync(script, readFileSync(script, 'utf8').replaceAll('\r\n', '\n')); // as the control service does
+
+  vi.resetModules();
+  const { startMcServerWithSecurity: startAgain } = await import('./java-security');
+  expect(await start(undefined, startAgain, true)).toMatchObject({ pid: 7 });
+  appendFileSync(script, '# edited later\n');
+  await expect(start(undefined, startAgain, true)).rejects.toMatchObject({
+    failure: { code: 'scriptAgreementNeeded' },
+  });
 });
 
 it('accepts decisions only from the main window', async () => {

@@ -1,11 +1,14 @@
-import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { createHash, randomUUID } from 'node:crypto';
 import { basename, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { readTextWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
+import { JsonFile } from '#node/json-file';
+import { findLaunchFileIn } from '#node/launch-file';
 import { services } from '#node/services';
-import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
+import { isManagedStartScript } from '#shared/rules/launch-files';
+import type { FailureCode } from '#shared/texts/failures';
 import type { JavaSecurityAction, JavaSecurityAdvisory } from '#shared/types/contract/servers/running';
 import type {
   JavaSecurityRefusal,
@@ -14,6 +17,7 @@ import type {
   StartServerBody,
 } from '#shared/types/control/game';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { application } from '../../../application';
 import { type ChannelEvent, handle } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
@@ -55,9 +59,16 @@ interface Pending {
 }
 
 const pending = new Map<string, Pending>();
-/** The script and Java that the user has agreed to, by server. */
-const agreedLaunches = new Map<string, string>();
-/** The script and Java of the last successful start, by server. */
+/** The digests of the script and Java that the user has agreed to, by server. */
+const agreedLaunches = new JsonFile<Readonly<Record<string, string>>>(
+  join(application.userDataDir, 'agreed-launches.json'),
+  {
+    parse: (read) =>
+      typeof read === 'object' && read !== null ? (read as Readonly<Record<string, string>>) : undefined,
+    initial: () => ({}),
+  },
+);
+/** The digests of the script and Java of the last successful start, by server. */
 const lastLaunches = new Map<string, string>();
 let parts: JavaSecurityParts | undefined;
 
@@ -144,13 +155,37 @@ async function checkJavaRuns(path: string | undefined): Promise<void> {
   });
 }
 
-/** Identifies what a start runs: the Java, and the text of a script that the application does not manage. */
+/**
+ * Identifies what a start runs: the Java, and the text of a script that the application does not manage. Throws if the
+ * folder does not respond.
+ */
 async function identifyLaunch(folder: string, javaPath = ''): Promise<string> {
-  const file = findLaunchFile((name) => existsSync(join(folder, name)), process.platform);
-  const text =
-    file && !file.endsWith('.jar') ? await readFile(join(folder, file), 'utf8').catch(() => '') : '';
-  return JSON.stringify([await nameOfJava(javaPath), file, isManagedStartScript(text) ? '' : text]);
+  const file = await withFolderTimeout(folder, () => findLaunchFileIn(folder));
+  const text = file && !file.endsWith('.jar') ? await readTextWithTimeout(join(folder, file)) : '';
+  // A start converts the line ends of a script that was written on Windows.
+  const script = isManagedStartScript(text) ? '' : text.replaceAll('\r\n', '\n');
+  return createHash('sha256')
+    .update(JSON.stringify([await nameOfJava(javaPath), script]))
+    .digest('hex');
 }
+
+/** Without a readable file, the user is asked again. */
+const isAgreed = async (serverId: string, launch: string): Promise<boolean> =>
+  (await agreedLaunches.read().catch(() => undefined))?.[serverId] === launch;
+
+const saveAgreement = (serverId: string, launch: string): Promise<unknown> =>
+  agreedLaunches
+    .update((agreed) => ({ ...agreed, [serverId]: launch }))
+    .catch((error) => console.error('[JavaSecurity] The agreement was not saved:', messageOf(error)));
+
+/** The failures of a start that needs the user's agreement while the user may be away. */
+const AGREEMENT_FAILURES = {
+  'custom-script': 'scriptAgreementNeeded',
+  'verification-failed': 'agreementNeeded',
+} as const satisfies Readonly<Record<JavaSecurityAdvisory['reason'], FailureCode>>;
+
+export const needsAgreement = (code: FailureCode): boolean =>
+  Object.values<FailureCode>(AGREEMENT_FAILURES).includes(code);
 
 /** Sends a request, and sends it again with the user's agreement if the service requires that. */
 async function withAgreement<Answer>(
@@ -170,14 +205,15 @@ async function withAgreement<Answer>(
     if (refusal.reason === 'verification-failed') {
       await checkJavaRuns(refusal.managedJavaUpdate?.javaPath ?? javaPath);
     }
-    const launch = await identifyLaunch(serverDirectory, javaPath);
-    if (!reusesAgreement || agreedLaunches.get(serverId) !== launch) {
+    if (!reusesAgreement || !(await isAgreed(serverId, await identifyLaunch(serverDirectory, javaPath)))) {
       if (isUnattended) {
-        throw new FailureError('agreementNeeded', { server: serverName || basename(serverDirectory) });
+        const server = serverName || basename(serverDirectory);
+        throw new FailureError(AGREEMENT_FAILURES[refusal.reason], { server });
       }
       const isApproved = await askForApproval(service, refusal.reason, context);
       if (!isApproved || signal?.aborted) throw new FailureError('agreementRefused');
-      agreedLaunches.set(serverId, launch);
+      // The user may have changed the script before the answer.
+      await saveAgreement(serverId, await identifyLaunch(serverDirectory, javaPath));
     }
     return request({ allowUnprotectedJava: true });
   }
@@ -193,7 +229,7 @@ export async function agreeToRestart(
 ): Promise<void> {
   const { serverId, serverDirectory, signal } = context;
   const launch = await identifyLaunch(serverDirectory, body.javaPath);
-  if (launch === agreedLaunches.get(serverId) || launch === lastLaunches.get(serverId)) return;
+  if (launch === lastLaunches.get(serverId) || (await isAgreed(serverId, launch))) return;
   const check = (agreed: StartServerBody) =>
     askService(service, 'POST /start/check', { body: { ...body, ...agreed }, signal });
   await withAgreement(check, service, body, context, () => {});
@@ -201,7 +237,8 @@ export async function agreeToRestart(
 
 /**
  * Starts a server through its control service. If the service cannot verify the Java, the user is asked first. The
- * agreement holds for restarts with the same script and Java until the application ends.
+ * agreement also holds for restarts, scheduled starts and starts with the application, as long as script and Java stay
+ * the same.
  */
 export async function startMcServerWithSecurity(
   service: McServerConnection,
@@ -214,7 +251,8 @@ export async function startMcServerWithSecurity(
   const start = (agreed: StartServerBody) =>
     askService(service, 'POST /start', { body: { ...body, ...agreed }, signal, outsideMs });
   const started = await withAgreement(start, service, body, context, reportRuntime);
-  lastLaunches.set(serverId, await identifyLaunch(serverDirectory, body.javaPath));
+  const launch = await identifyLaunch(serverDirectory, body.javaPath).catch(() => undefined);
+  if (launch) lastLaunches.set(serverId, launch);
 
   const { javaSecurityStatus, managedJavaUpdate: runtime } = started;
   const isInUse = runtime?.status === 'updated' || runtime?.status === 'current';

@@ -34,12 +34,32 @@ it('updates a server to the newest build, and keeps jar and record when the down
   expect(await update('paper')).toEqual({ success: true, newBuild: 232, alreadyLatest: true });
 });
 
-it('does not update a running server', async () => {
-  await setup.addServer('busy', { serverType: 'paper', version: '1.21.4', paperBuild: 232 });
+it('stops a running server only when the new build is downloaded, and starts it again', async () => {
+  await setup.addServer('busy', { serverType: 'paper', version: '1.21.4', paperBuild: 230 });
   expect(await setup.runtime.startExistingServer('busy')).toMatchObject({ success: true });
-  await setup.list.updateServerInList('busy', { paperBuild: 230 });
-  expect(await update('busy')).toMatchObject({ success: false, failure: { code: 'serverMustStop' } });
-  expect([await buildOf('busy'), setup.runtime.isServerActive('busy')]).toEqual([230, true]);
+  const before = jarOf('busy');
+  const statuses = () => setup.page.statuses('busy');
+
+  maker.behave({ refuse: 404, route: 'GET /v1/objects/:name' });
+  expect(await update('busy')).toMatchObject({ success: false, error: expect.stringMatching(/404/) });
+  maker.behave();
+  const server = await setup.list.findServer('busy');
+  await setup.list.withFolderBackupLock(server, async () =>
+    expect(await update('busy')).toMatchObject({ failure: { code: 'serverBeingBackedUp' } }),
+  );
+  expect(statuses()).toEqual(['starting', 'online']);
+
+  const downloads = () => maker.requests.filter(({ path }) => path.startsWith('/v1/objects/')).length;
+  const earlier = downloads();
+  const answers = await Promise.all([update('busy'), update('busy')]); // as after a reload of the page
+  expect(answers).toEqual(Array(2).fill({ success: true, newBuild: 232, alreadyLatest: false }));
+  expect([await buildOf('busy'), jarOf('busy').equals(before), downloads() - earlier]).toEqual([
+    232,
+    false,
+    0,
+  ]);
+  await setup.page.until(() => statuses().length === 5);
+  expect(statuses().slice(2)).toEqual(['stopping', 'offline', 'starting']);
 });
 
 it.each<readonly [string, Partial<StoredServer> | undefined, string]>([

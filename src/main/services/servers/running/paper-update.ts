@@ -1,9 +1,16 @@
 import { FailureError, withServiceName } from '#node/failure';
 import { withoutWaitingForNetwork } from '#node/retry';
+import { SingleFlight } from '#node/single-flight';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
-import { checkFolderTakesChanges, getServerRecord, updateServerInList, withIdleFolderLock } from '../list';
+import {
+  checkFolderTakesChanges,
+  getServerRecord,
+  isBackupUnderWay,
+  updateServerInList,
+  withIdleFolderLock,
+} from '../list';
 import { fetchPaperBuilds } from '../versions';
-import { isServerActive } from './servers';
+import { isServerActive, withServerStopped } from './servers';
 
 async function newestBuildOf(version: string): Promise<number> {
   const fetched = withoutWaitingForNetwork(() => fetchPaperBuilds(version));
@@ -14,26 +21,41 @@ async function newestBuildOf(version: string): Promise<number> {
   return newest.build;
 }
 
+const updates = new SingleFlight<string, PaperUpdate>();
+
+type PaperUpdate = {
+  readonly success: true;
+  readonly newBuild: number;
+  readonly alreadyLatest: boolean;
+};
+
 /**
- * Updates a Paper server to the newest build of its version. Throws if the jar cannot be replaced, and then keeps both
- * jar and record.
+ * Updates a Paper server to the newest build of its version. An active server is stopped only when the build is
+ * downloaded, and starts again by itself. Throws if the jar cannot be replaced, and then keeps both jar and record.
  */
-export async function updatePaperBuildToLatest(serverId: string) {
+export const updatePaperBuildToLatest = (serverId: string): Promise<PaperUpdate> =>
+  updates.run(serverId, () => updatePaper(serverId));
+
+async function updatePaper(serverId: string): Promise<PaperUpdate> {
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('serverNotFound', { serverId });
   if (server.serverType !== 'paper') throw new Error('Server is not a Paper server');
   const version = server.version?.trim();
   if (!version) throw new Error('Paper version not set for server');
   const newBuild = await newestBuildOf(version);
-  if (server.paperBuild === newBuild) return { success: true, newBuild, alreadyLatest: true } as const;
+  if (server.paperBuild === newBuild) return { success: true, newBuild, alreadyLatest: true };
 
   await checkFolderTakesChanges(server);
-  await withIdleFolderLock(server, { isServerActive }, async () => {
-    const service = await getOrSpawnMcConnectionForServerId(serverId);
-    const program = { serverType: 'paper', version, paperBuild: newBuild };
-    await askService(service, 'POST /update', { body: program });
-    await updateServerInList(serverId, { paperBuild: newBuild });
-  });
+  const build = { version, paperBuild: newBuild };
+  await askService(await getOrSpawnMcConnectionForServerId(serverId), 'POST /update/fetch', { body: build });
+  if (isBackupUnderWay(serverId)) throw new FailureError('serverBeingBackedUp', { server: server.name });
+  await withServerStopped(serverId, () =>
+    withIdleFolderLock(server, { isServerActive }, async () => {
+      const service = await getOrSpawnMcConnectionForServerId(serverId);
+      await askService(service, 'POST /update', { body: { serverType: 'paper', ...build } });
+      await updateServerInList(serverId, { paperBuild: newBuild });
+    }),
+  );
   console.log(`[Paper] Server ${serverId} was updated to build ${newBuild}`);
-  return { success: true, newBuild, alreadyLatest: false } as const;
+  return { success: true, newBuild, alreadyLatest: false };
 }

@@ -6,7 +6,8 @@ import { compareGameVersions } from '#shared/rules/game-versions';
 import type { Failure } from '#shared/texts/failures';
 import type { RestoredContent } from '#shared/types/control/backups';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
-import { updateServerInList } from '../list';
+import { hasContentMod } from '../content-mod';
+import { markRestored, updateServerInList } from '../list';
 import { versionOfWorldIn } from '../worlds';
 
 /** Whether a game version is older than the one that last saved the world. */
@@ -34,13 +35,19 @@ const rowsIn = <Row>(list: readonly Row[] | undefined) =>
   Array.isArray(list) ? list.filter((row) => typeof row === 'object' && row !== null) : undefined;
 
 /** The mods and plugins of the record after a restore. Clears the pending deletions, because the jars were restored. */
-const contentAfter = ({ content }: RestoredContent): ServerChange => ({
-  removedJars: undefined,
-  ...(content && {
-    required_mods: rowsIn(content.required_mods),
-    selectedPlugins: rowsIn(content.selectedPlugins),
-  }),
-});
+async function contentAfter(server: StoredServer, { content }: RestoredContent): Promise<ServerChange> {
+  const { vezorivariveContentEnabled = server.vezorivariveContentEnabled } = content ?? {};
+  return {
+    removedJars: undefined,
+    ...(content && {
+      required_mods: rowsIn(content.required_mods),
+      selectedPlugins: rowsIn(content.selectedPlugins),
+    }),
+    // The restored world has blocks of a restored content mod, and would lose them without it.
+    vezorivariveContentEnabled:
+      vezorivariveContentEnabled === true || (await hasContentMod(server.serverPath ?? '')),
+  };
+}
 
 /**
  * Updates the record to the restored content. Otherwise the next start would install the newer game, mods and plugins
@@ -53,6 +60,7 @@ export async function followRestore(
   { canAsk }: { readonly canAsk: boolean },
 ): Promise<Failure | undefined> {
   const question = server.serverType === 'bedrock' ? undefined : await updateRecord(server, restored);
+  if (restored.restoreId) await markRestored(server.id, restored.restoreId);
   const note = join(server.serverPath ?? '', RESTORED_CONTENT);
   if (canAsk || !question) {
     await rm(note, { force: true });
@@ -84,7 +92,7 @@ async function updateRecord(server: StoredServer, restored: RestoredContent): Pr
   if (!restored.isWorldAlone) {
     const change = {
       ...versionAfter(server, restored, playedWith),
-      ...contentAfter(restored),
+      ...(await contentAfter(server, restored)),
       playedVersion: undefined, // the folder may contain another program now
     };
     await updateServerInList(id, change);

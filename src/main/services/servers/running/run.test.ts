@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, existsSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -335,6 +336,8 @@ it('asks before running a custom start script, and can cancel a start that waits
     );
   const first = setup.runtime.startExistingServer('scripted');
   await held();
+  const command = { serverId: 'scripted', command: 'list' };
+  expect(await setup.page.ask('server-send-command', command)).toEqual({ success: true, sent: false });
   await setup.page.ask('cancel-server-start', { serverId: 'scripted' });
   expect(await first).toEqual(
     refused('agreementRefused', 'Server startup cancelled at Java security advisory'),
@@ -354,6 +357,8 @@ it('restarts with an approved script, and does not stop a server for an unapprov
   await writeJdk(jdk, '21.0.5+11');
   const javaPath = join(jdk, 'bin/java');
   const folder = await setup.addServer(id, { autoRestartOnCrash: true, javaPath }, { start: 'start.sh' });
+  const script = join(folder, 'start.sh');
+  writeFileSync(script, readFileSync(script, 'utf8').replaceAll('\n', '\r\n')); // written on Windows
   const { runtime } = setup;
   const questions = () =>
     setup.page.received<readonly { id: string }[]>('java-security-updated').at(-1) ?? [];
@@ -377,14 +382,24 @@ it('restarts with an approved script, and does not stop a server for an unapprov
   await becomes(id, 'online');
   expect(questions()).toEqual([]);
 
-  appendFileSync(join(folder, 'start.sh'), '# changed\n');
+  appendFileSync(script, '# changed\n');
   const told = statuses(id).length;
-  expect(await runtime.restartScheduled(id)).toMatchObject({ failure: { code: 'agreementNeeded' } });
+  expect(await runtime.restartScheduled(id)).toMatchObject({ failure: { code: 'scriptAgreementNeeded' } });
   expect(log(id)).toContain('does not start by itself');
   const restarted = runtime.restartExistingServer(id);
   await setup.page.until(() => questions().length > 0);
   await setup.page.ask('java-security-action', questions()[0]?.id, 'cancel');
   expect(await restarted).toMatchObject({ failure: { code: 'agreementRefused' } });
+
+  if (process.platform !== 'win32') {
+    const text = readFileSync(script);
+    rmSync(script);
+    execFileSync('mkfifo', [script]); // like a file on a disconnected drive, it does not respond
+    expect(await runtime.restartExistingServer(id)).toMatchObject({ failure: { code: 'folderSilent' } });
+    writeFileSync(script, '');
+    rmSync(script);
+    writeFileSync(script, text);
+  }
   expect(statuses(id)).toHaveLength(told);
 
   await vi.waitFor(async () => expect(await record(id)).toMatchObject({ pid: expect.any(Number) }), 20_000);
@@ -397,10 +412,21 @@ it('does not ask questions for a server that starts with the application, and re
   await setup.addServer('alone', { startOnAppLaunch: true }, { start: 'start.sh' });
   setup.runtime.startServersOnLaunch();
   await becomes('alone', 'offline');
-  expect(lastEnd('alone')).toMatchObject({ how: 'failed', failure: { code: 'agreementNeeded' } });
+  expect(lastEnd('alone')).toMatchObject({ how: 'failed', failure: { code: 'scriptAgreementNeeded' } });
   await setup.list.updateServerInList('alone', { startOnAppLaunch: false });
 
   expect(storedEnds().alone).toEqual(lastEnd('alone'));
+});
+
+it('starts with the application as soon as the drive of the server is there', async () => {
+  const folder = await setup.addServer('late', { startOnAppLaunch: true });
+  renameSync(folder, `${folder}-unplugged`);
+  setup.runtime.startServersOnLaunch();
+  await vi.waitFor(() => expect(lastEnd('late')?.failure?.code).toBe('serverFolderMissing'), 20_000);
+  renameSync(`${folder}-unplugged`, folder);
+  await becomes('late', 'online');
+  await setup.list.updateServerInList('late', { startOnAppLaunch: false });
+  await setup.runtime.stopExistingServer('late', { waitForFullState: true });
 });
 
 it('connects to a game that is already running, and stops one from an earlier run after it has saved', async () => {

@@ -39,6 +39,12 @@ export class Run {
   pid: number | undefined;
   /** Required mods that are not in the folder and could not be downloaded. */
   missingMods: readonly string[] = [];
+  /** Missing files could not be downloaded because the disk is full. */
+  isDiskFull = false;
+  /** Whether the folder was compared with the required mods. Until then, any of them may be missing. */
+  areModsCompared = false;
+  /** The mods that were missing in the run before a restart too, with the user's consent. */
+  acceptedMods: readonly string[] = [];
   /** The user chose to start without the missing mods. */
   acceptsMissingMods = false;
   /** The user chose to start with a compatible Java instead of the one in the record. */
@@ -49,7 +55,10 @@ export class Run {
   isSecondTry = false;
   /** Warnings for the user that do not stop the start. */
   readonly notes: Failure[] = [];
+  /** The Java arguments that protect this game from the Log4j vulnerability. Undefined if another run launched it. */
+  log4jFix: readonly string[] | undefined;
   isLaunched = false;
+  onLaunched: (() => void) | undefined;
   hasGameEnded = false;
   wasOnline = false;
   /** The user or a task requested the stop, so the end is not a crash. */

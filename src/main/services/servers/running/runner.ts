@@ -12,11 +12,14 @@ import { sendToRenderer } from '../../app/broadcast';
 import { safeUpdateTrayMenu } from '../../app/tray';
 import { getServerRecord, updateServerInList } from '../list';
 import { activeProcesses, setCachedServerStatus, showWarningInConsole } from '../live';
+import { hasLog4jFix } from '../versions';
 import { endGame, followGame } from './game';
+import { needsAgreement } from './java-security';
 import { hasLostListenPort, releaseListenPort } from './listen-port';
+import { isPortNotice, type PortNotice, withEarlierNotices } from './moved-ports';
 import { Run, type StartReason } from './run';
 import { refusal, startResultOfEndedRun } from './run-end';
-import { checkRestart, findServerWithFolder, GameIsRunning } from './starting';
+import { checkRestart, findServerWithFolder, GameIsRunning, saveVersionPlayed } from './starting';
 import {
   admitCrashRestart,
   isStartingUp,
@@ -45,6 +48,8 @@ export interface ServerWorkflows {
 export interface StartOptions {
   /** The record of a new server that is not in the list yet. */
   readonly server?: StoredServer;
+  /** Called when the game has been launched, after all questions to the user. */
+  readonly onLaunched?: () => void;
   /** Starts without missing mods. The world then loses the blocks of these mods. */
   readonly withoutMissingMods?: boolean;
   /** Uses a compatible Java instead of the chosen one. */
@@ -52,6 +57,8 @@ export interface StartOptions {
   /** The user's choice between two copies of a shared world: true for the copy in the cloud. */
   readonly downloadBeforeStart?: boolean;
 }
+
+export type RestartOptions = Pick<StartOptions, 'withoutMissingMods'>;
 
 export interface StopOptions {
   /** Resolves after the cleanup instead of right after the end of the game. */
@@ -62,6 +69,9 @@ export interface StopOptions {
   readonly withoutTasks?: boolean;
 }
 
+/** These runs continue the one before, so the user's consent to it still holds. */
+const CONTINUES: readonly StartReason[] = ['restart', 'scheduled restart', 'crash'];
+
 /** Starts and stops one server. All callers use this class, so that two runs never overlap. */
 export class ServerRunner {
   #state: ServerState = 'offline';
@@ -70,6 +80,8 @@ export class ServerRunner {
   /** A requested run that waits for the cleanup of the current one. */
   #next: Run | undefined;
   #crashRestarts: readonly number[] = [];
+  /** Port changes of failed starts, which the user still has to tell the players. */
+  #portNotices: readonly PortNotice[] = [];
   #restartTimer: NodeJS.Timeout | undefined;
 
   constructor(
@@ -86,15 +98,16 @@ export class ServerRunner {
   /** Returns the result of the current start if the server is already starting. */
   start(
     reason: StartReason,
-    { server, withoutMissingMods, withFittingJava, downloadBeforeStart }: StartOptions = {},
+    { server, onLaunched, withoutMissingMods, withFittingJava, downloadBeforeStart }: StartOptions = {},
   ): Promise<StartResult> {
     if (application.isQuiting) {
       return Promise.resolve(refusal(new FailureError('appClosing', { app: application.name })));
     }
     if (this.#state === 'online') return Promise.resolve({ success: true });
     if (isStartingUp(this.#state)) return this.#run.started;
-    this.#next ??= new Run(this.serverId, this.#run.number + 1, reason);
+    this.#next ??= this.#createRun(reason);
     this.#next.server ??= server;
+    this.#next.onLaunched ??= onLaunched;
     this.#next.acceptsMissingMods ||= withoutMissingMods === true;
     this.#next.wantsFittingJava ||= withFittingJava === true;
     this.#next.downloadBeforeStart ??= downloadBeforeStart;
@@ -126,11 +139,21 @@ export class ServerRunner {
     return result;
   }
 
+  #createRun(reason: StartReason): Run {
+    const run = new Run(this.serverId, this.#run.number + 1, reason);
+    if (CONTINUES.includes(reason)) run.missingMods = run.acceptedMods = this.#run.missingMods;
+    return run;
+  }
+
   /** Stops an online server first; an offline server just starts. */
-  async restart(reason: 'restart' | 'scheduled restart' = 'restart'): Promise<StartResult> {
-    if (this.#state !== 'online') return this.start(reason === 'restart' ? 'by hand' : 'schedule');
+  async restart(
+    reason: 'restart' | 'scheduled restart' = 'restart',
+    options: RestartOptions = {},
+  ): Promise<StartResult> {
+    if (this.#state !== 'online') return this.start(reason === 'restart' ? 'by hand' : 'schedule', options);
     const run = this.#run;
-    const next = new Run(this.serverId, run.number + 1, reason);
+    const next = this.#createRun(reason);
+    next.acceptsMissingMods = options.withoutMissingMods === true;
     const refused = await checkRestart(run, next, run.signal).then(() => undefined, refusal);
     const isCurrent = this.#run === run;
     // During the check, the user may have stopped the server or requested another restart.
@@ -140,7 +163,28 @@ export class ServerRunner {
       return refused;
     }
     if (isCurrent && this.#state === 'online') void this.stop();
-    return this.start(reason);
+    return this.start(reason, options);
+  }
+
+  /**
+   * Stops an active server while `work` changes its folder, and starts it again afterwards, also when the work has
+   * failed. Throws without stopping a server that could not start again.
+   */
+  async pauseFor<Value>(work: () => Promise<Value>): Promise<Value> {
+    if (this.#state === 'online') {
+      await checkRestart(this.#run, this.#createRun('restart'), this.#run.signal);
+    }
+    // During the check, the user may have stopped the server.
+    const isWanted = this.#state !== 'offline' && this.#state !== 'ending';
+    try {
+      if (this.#state !== 'offline') {
+        const stopped = await this.stop({ waitForFullState: true, force: isStartingUp(this.#state) });
+        if (!stopped.success) throw new Error(stopped.error);
+      }
+      return await work();
+    } finally {
+      if (isWanted) void this.start('restart');
+    }
   }
 
   /** Stops a game that an earlier run of the application left running. A new start waits for this. */
@@ -190,7 +234,7 @@ export class ServerRunner {
   }
 
   #beginRun(): void {
-    const run = this.#next ?? new Run(this.serverId, this.#run.number + 1, 'crash');
+    const run = this.#next ?? this.#createRun('crash');
     this.#next = undefined;
     this.#run = run;
     run.launch = this.#launch(run);
@@ -209,7 +253,7 @@ export class ServerRunner {
         reason,
         signal,
       });
-      warnings = [...run.notes, ...stepWarnings];
+      warnings = [...withEarlierNotices(run.notes, this.#portNotices), ...stepWarnings];
     } catch (error) {
       wasRunning = error instanceof GameIsRunning;
       if (!wasRunning) {
@@ -220,14 +264,23 @@ export class ServerRunner {
     }
     run.isLaunched = true;
     if (!this.#handleEvent('launched', run)) return;
+    run.onLaunched?.();
     for (const warning of warnings) showWarningInConsole(serverId, warning);
     activeProcesses.add(serverId);
+    const ended = (cause?: FailureError) => {
+      run.abortStopTasks();
+      if (this.#handleEvent('ended', run)) run.failure = cause;
+    };
     followGame(run, {
-      ready: () => this.#markOnline(run, warnings),
-      ended: (cause) => {
-        run.abortStopTasks();
-        if (this.#handleEvent('ended', run)) run.failure = cause;
+      version: (version) => {
+        const { record, log4jFix } = run;
+        if (!log4jFix || hasLog4jFix(record, version, log4jFix)) return;
+        run.forceEnd();
+        ended(new FailureError('gameUnprotected', { server: record.name, version }));
+        void saveVersionPlayed(serverId, version);
       },
+      ready: () => this.#markOnline(run, warnings),
+      ended,
     });
     if (wasRunning) this.#markOnline(run, warnings);
     await updateServerInList(serverId, { pid: run.pid }).catch((error) =>
@@ -238,6 +291,7 @@ export class ServerRunner {
   #markOnline(run: Run, warnings: readonly Failure[]): void {
     if (!this.#handleEvent('ready', run)) return;
     run.wasOnline = true;
+    this.#portNotices = [];
     run.answer({ success: true, ...(warnings.length > 0 && { warnings }) });
     const { reason, signal } = run;
     void runSteps(`Start, ${run.name}`, this.workflows.online, { context: run, reason, signal }).catch(
@@ -253,6 +307,9 @@ export class ServerRunner {
       .then(() => runSteps(`Stop, ${run.name}`, this.workflows.stop, { context: run }))
       .then(() => this.#shouldRestart(run))
       .then(async (willRestart) => {
+        if (!run.wasOnline) {
+          this.#portNotices = withEarlierNotices(run.notes, this.#portNotices).filter(isPortNotice);
+        }
         const retry = (await this.#hasLostPort(run)) ? this.#retryOnFreePort(run) : undefined;
         this.#handleEvent(willRestart ? 'crashed' : 'cleaned', run);
         if (retry) void retry.then(run.answer);
@@ -271,8 +328,11 @@ export class ServerRunner {
   /** Starts again on a free port, unless the user has cancelled the start. */
   #retryOnFreePort(run: Run): Promise<StartResult> | undefined {
     if (run.isStopWanted || application.isQuiting) return undefined;
-    const { acceptsMissingMods: withoutMissingMods, downloadBeforeStart } = run;
-    const started = this.start(run.reason, { withoutMissingMods, downloadBeforeStart });
+    const started = this.start(run.reason, {
+      withoutMissingMods: run.acceptsMissingMods,
+      withFittingJava: run.wantsFittingJava,
+      downloadBeforeStart: run.downloadBeforeStart,
+    });
     if (this.#next) this.#next.isSecondTry = true;
     return started;
   }
@@ -297,9 +357,9 @@ export class ServerRunner {
       return false;
     }
     this.#crashRestarts = restarts;
-    const next = new Run(this.serverId, run.number + 1, 'crash');
+    const next = this.#createRun('crash');
     const refused = await checkRestart(run, next, next.signal).then(() => undefined, refusal);
-    if (refused?.failure?.code === 'agreementNeeded') {
+    if (refused?.failure && needsAgreement(refused.failure.code)) {
       showWarningInConsole(this.serverId, refused.failure);
       return false; // a failed start would hide the cause of the crash
     }

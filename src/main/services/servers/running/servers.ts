@@ -1,4 +1,6 @@
+import { timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { folderReturn } from '#node/folders/folder-state';
 import { endGameIn } from '#node/game-process';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import type { PlainResult } from '#shared/types/result';
@@ -8,7 +10,13 @@ import { killJavaProcessesForDir, stopMcServerForDir } from '../control-service'
 import { getServerListSnapshot } from '../list';
 import { getCachedServerStatus } from '../live';
 import { getCachedServerProperties } from '../properties';
-import { ServerRunner, type ServerWorkflows, type StartOptions, type StopOptions } from './runner';
+import {
+  type RestartOptions,
+  ServerRunner,
+  type ServerWorkflows,
+  type StartOptions,
+  type StopOptions,
+} from './runner';
 import { isStartingUp } from './states';
 
 const runners = new Map<string, ServerRunner>();
@@ -31,7 +39,7 @@ function runnerOf(serverId: string): ServerRunner {
  */
 export const startExistingServer = (
   serverId: string,
-  options?: Omit<StartOptions, 'server'>,
+  options?: Omit<StartOptions, 'server' | 'onLaunched'>,
 ): Promise<StartResult> => runnerOf(serverId).start('by hand', options);
 
 /** Starts a server for a scheduled task, without asking the user questions. */
@@ -39,14 +47,22 @@ export const startScheduled = (serverId: string): Promise<StartResult> =>
   runnerOf(serverId).start('schedule');
 
 /** Starts a new server for the first time. The caller adds it to the list after a successful start. */
-export const startNewServer = (server: StoredServer): Promise<StartResult> =>
-  runnerOf(server.id).start('creation', { server });
+export const startNewServer = (server: StoredServer, onLaunched?: () => void): Promise<StartResult> =>
+  runnerOf(server.id).start('creation', { server, onLaunched });
 
 /** Stops a server or cancels its start. The game saves first unless `force` is set. */
 export const stopExistingServer = (serverId: string, options?: StopOptions): Promise<PlainResult> =>
   runnerOf(serverId).stop(options);
 
-export const restartExistingServer = (serverId: string): Promise<StartResult> => runnerOf(serverId).restart();
+export const restartExistingServer = (serverId: string, options?: RestartOptions): Promise<StartResult> =>
+  runnerOf(serverId).restart('restart', options);
+
+/**
+ * Stops an active server while `work` changes its folder, and starts it again afterwards, also when the work has failed.
+ * The server keeps running if it could not start again.
+ */
+export const withServerStopped = <Value>(serverId: string, work: () => Promise<Value>): Promise<Value> =>
+  runnerOf(serverId).pauseFor(work);
 
 /** Restarts a server for a scheduled task. */
 export const restartScheduled = (serverId: string): Promise<StartResult> =>
@@ -85,18 +101,30 @@ export function cleanServerProcesses(): void {
   }
 }
 
+/** How long a network or external drive may need to appear after the computer was switched on. */
+const MAX_DRIVE_WAIT_MS = 10 * 60_000;
+const FOLDER_FAILURES: readonly unknown[] = ['serverFolderMissing', 'folderSilent'];
+
+async function startOnLaunch({ id, name, serverPath = '' }: StoredServer): Promise<void> {
+  console.log(`[AutoStart] Starting server on app launch: ${name} (${id})`);
+  const start = async () => {
+    const result = await runnerOf(id).start('application');
+    if (!result.success) console.error(`[AutoStart] Failed to start server ${id} on launch:`, result.error);
+    return result;
+  };
+  const first = await start();
+  if (first.success || !FOLDER_FAILURES.includes(first.failure?.code)) return;
+  const isBack = await folderReturn(serverPath, timeLimit(MAX_DRIVE_WAIT_MS)).then(
+    () => true,
+    () => false,
+  );
+  const isWanted = getServerListSnapshot().some((server) => server.id === id && server.startOnAppLaunch);
+  if (isBack && isWanted) await start();
+}
+
 /** Starts, in the background, the servers that are set to start with the application. */
 export function startServersOnLaunch(): void {
-  for (const { id, name, startOnAppLaunch } of getServerListSnapshot()) {
-    if (!startOnAppLaunch) continue;
-    console.log(`[AutoStart] Starting server on app launch: ${name} (${id})`);
-    void runnerOf(id)
-      .start('application')
-      .then((result) => {
-        if (!result.success)
-          console.error(`[AutoStart] Failed to start server ${id} on launch:`, result.error);
-      });
-  }
+  for (const server of getServerListSnapshot()) if (server.startOnAppLaunch) void startOnLaunch(server);
 }
 
 /** Resolves when all servers have saved and stopped. */

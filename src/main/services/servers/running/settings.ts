@@ -1,5 +1,6 @@
-import { exists } from '#node/paths';
-import { loaderAmong } from '#shared/rules/server-kinds';
+import { folderState } from '#node/folders/folder-state';
+import { isJar } from '#shared/rules/file-names';
+import { loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
 import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { analyticsService } from '../../app/analytics';
@@ -11,6 +12,7 @@ import {
   type McServerConnection,
   McServerHttpError,
 } from '../control-service';
+import { getServerRecord } from '../list';
 
 /** The settings from the record that the control service applies to the folder. */
 const folderSettings = (server: StoredServer, usesContentMod: boolean) => ({
@@ -56,11 +58,69 @@ export async function syncFolder(
   return askService(service, 'POST /sync-config', { body, signal, outsideMs: leftMs }).catch(readFailures);
 }
 
+const runsPlugins = ({ serverType }: StoredServer) => serverKindOf(serverType)?.content === 'plugins';
+
+/** The mods or plugins that a server should run. */
+const contentOf = (server: StoredServer) =>
+  (runsPlugins(server)
+    ? server.selectedPlugins
+    : server.required_mods?.filter(({ modScope }) => modScope !== 'client')) ?? [];
+
+/** Deletes the jars that only the earlier record lists: the downloads may have brought them back. */
+async function deleteRemovedJars(service: McServerConnection, before: StoredServer, now: StoredServer) {
+  const listed = contentOf(now).map(({ fileName }) => fileName);
+  for (const { fileName = '' } of contentOf(before)) {
+    if (listed.includes(fileName) || !isJar(fileName)) continue;
+    const body = { fileName };
+    const deletion = runsPlugins(now)
+      ? askService(service, 'DELETE /plugins', { body })
+      : askService(service, 'DELETE /mods', { body });
+    await deletion.catch(() => {}); // usually, the jar is already gone
+  }
+}
+
+/**
+ * Like `syncFolder`, for a server that is about to run. The user may change its mods and plugins during the downloads,
+ * which follow the list from before. The folder is then updated again.
+ */
+export async function syncFolderToLatestList(
+  service: McServerConnection,
+  server: StoredServer,
+  { signal, outsideMs }: { readonly signal: AbortSignal; readonly outsideMs: number },
+): Promise<FolderState> {
+  const begun = performance.now();
+  let synced = server;
+  for (;;) {
+    const leftMs = Math.max(0, outsideMs - (performance.now() - begun));
+    const state = await syncFolder(service, synced, { signal, outsideMs: leftMs });
+    const listed = await getServerRecord(server.id);
+    if (!listed) return state; // a new server is not in the list yet
+    const { required_mods, selectedPlugins } = listed;
+    const now = { ...server, required_mods, selectedPlugins };
+    if (JSON.stringify(contentOf(synced)) === JSON.stringify(contentOf(now))) return state;
+    await deleteRemovedJars(service, synced, now);
+    synced = now;
+  }
+}
+
+/** The names of the required mods that the next start could not download. */
+export async function findMissingMods(
+  service: McServerConnection,
+  server: StoredServer,
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  const body = folderSettings(server, await resolveEffectiveVezorivariveContentEnabled(server));
+  const { missing } = await askService(service, 'POST /sync-config/check', { body, signal });
+  return missing.map(({ name }) => name);
+}
+
 /** Applies changed settings to the folder. Without a control service, the next start applies them. */
 export async function syncSettings(server: StoredServer, change: ServerChange): Promise<void> {
   const { serverPath } = server;
   const service = serverPath ? getMcConnectionForDir(serverPath) : null;
-  if (!service || !(await exists(serverPath ?? ''))) return; // the service would create a deleted folder again
+  if (!serverPath || !service) return;
+  // The service would create a missing folder again.
+  if (!['filled', 'empty'].includes(await folderState(serverPath))) return;
   const isContentChanged = 'vezorivariveContentEnabled' in change;
   const hasContent = isContentChanged && (await resolveEffectiveVezorivariveContentEnabled(server));
   const { vezorivariveContentEnabled, ...settings } = folderSettings(server, hasContent);

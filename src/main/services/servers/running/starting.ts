@@ -1,7 +1,10 @@
 import { abortable, abortableSleep } from '#node/cancellation';
+import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { endGameIn, gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/open-worlds';
+import { CONTENT_MOD } from '#shared/rules/content-mod';
+import { isModpackRow, serverModListEntry } from '#shared/rules/installed-content';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { formatStage, type OnStage, type Stage, stageOf } from '#shared/texts/stages';
@@ -10,7 +13,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { getMcConnectionForDir } from '../control-service';
-import { checkAndFixJavaPath, javasFor, missingJava, probeJava } from '../java';
+import { checkAndFixJavaPath, javasFor, missingJava, probeJava, saveJavaPath } from '../java';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../list';
 import {
   addLogLineToCache,
@@ -20,12 +23,13 @@ import {
   updateRunningGame,
 } from '../live';
 import { readServerProperties } from '../properties';
+import { isLog4jFix } from '../versions';
 import { needsFloodgate, withFloodgate } from './floodgate';
-import { getGameStatus } from './game';
+import { getGameStatus, showPreparation } from './game';
 import { agreeToRestart, startMcServerWithSecurity } from './java-security';
 import { claimListenPort, releaseListenPort } from './listen-port';
 import type { Run, StartReason } from './run';
-import { syncFolder, trackFailedUpdates } from './settings';
+import { findMissingMods, syncFolderToLatestList, trackFailedUpdates } from './settings';
 import { syncWarnings } from './sync-warnings';
 
 const DEFAULT_JAVA = 'java';
@@ -74,7 +78,7 @@ export async function claimServerPorts({ serverId, record, notes, reason }: Run)
   // The previous run may still hold its ports.
   if (!KEEPS_PORTS.includes(reason)) releaseListenPort(serverId);
   const moved = await claimListenPort(record);
-  if (!moved) return;
+  if (!moved || reason === 'creation') return; // a new server has no players yet
   notes.push({ code: 'portMoved', values: { server: record.name, taken: moved.from, port: moved.to } });
 }
 
@@ -105,8 +109,9 @@ async function provideJava(run: Run, signal: AbortSignal, onStage?: OnStage): Pr
   if (record.serverType === 'bedrock') return;
   const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(javasFor(record), signal);
   const [oldest] = fitting ?? [];
-  const javaPath = run.wantsFittingJava && oldest ? `jdk-${oldest}` : (record.javaPath ?? DEFAULT_JAVA);
-  const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal, fitting });
+  const recorded = record.javaPath ?? DEFAULT_JAVA;
+  const javaPath = run.wantsFittingJava && oldest ? `jdk-${oldest}` : recorded;
+  const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal, fitting, recorded });
   if (!java.ok) throw await missingJava(record.name, javaPath);
   run.server = { ...record, javaPath: java.javaPath };
 }
@@ -125,26 +130,40 @@ export async function detectIncompatibleJava(run: Run): Promise<void> {
 export async function addFloodgate(run: Run): Promise<void> {
   if (!needsFloodgate(run.record)) return;
   run.server = { ...run.record, ...withFloodgate(run.record) };
-  await updateServerInList(run.serverId, withFloodgate);
+  await updateServerInList(run.serverId, (now) => (needsFloodgate(now) ? withFloodgate(now) : {}));
 }
 
 /** Updates jar, mods, plugins and settings from the record. Failures become warnings and do not prevent the start. */
 export async function syncServerFolder(run: Run, signal: AbortSignal): Promise<void> {
-  const { service, record } = run;
+  const { service, serverId, record } = run;
   if (!service) return;
-  const { failures, missing } = await run.askOutside((outsideMs) =>
-    syncFolder(service, record, { signal, outsideMs }),
-  );
+  const endPreparation = showPreparation(service, serverId);
+  const { failures, missing } = await run
+    .askOutside((outsideMs) => syncFolderToLatestList(service, record, { signal, outsideMs }))
+    .finally(endPreparation);
   run.missingMods = missing.filter(({ kind }) => kind === 'mod').map(({ name }) => name);
+  run.isDiskFull = failures.some(({ failure }) => failure?.code === 'diskFull');
+  run.areModsCompared = run.missingMods.length > 0 || failures.every(({ step }) => step !== 'requiredMods');
   trackFailedUpdates(record, failures);
   run.notes.push(...syncWarnings(record.name, { failures, missing }));
   if (failures.some(({ step }) => step === 'serverJar')) restoreLastPlayedVersion(run);
 }
 
+const needsMods = ({ required_mods = [] }: StoredServer) =>
+  required_mods.some((row) => serverModListEntry(row) && !isModpackRow(row) && row.enabled !== false);
+
 /** A world that is loaded without one of its mods permanently loses the blocks and items of that mod. */
-export function checkMods({ record, missingMods, acceptsMissingMods }: Run): void {
-  if (missingMods.length === 0 || acceptsMissingMods) return;
-  throw new FailureError('requiredModsMissing', { server: record.name, mods: missingMods.join(', ') });
+export function checkMods(run: Run): void {
+  const { record, missingMods, acceptedMods, acceptsMissingMods } = run;
+  if (acceptsMissingMods) return;
+  if (!run.areModsCompared && needsMods(record)) {
+    throw new FailureError('requiredModsUnknown', { server: record.name });
+  }
+  const mods = missingMods.filter((name) => !acceptedMods.includes(name));
+  if (mods.length === 0) return;
+  if (run.isDiskFull) throw new FailureError('diskFull');
+  if (mods.join() === CONTENT_MOD.name) throw new FailureError('contentModNeeded', { server: record.name });
+  throw new FailureError('requiredModsMissing', { server: record.name, mods: mods.join(', ') });
 }
 
 /** Remembers the settings of the running game, because the user may save others for the next start. */
@@ -158,11 +177,12 @@ export async function recordRunningGame({ serverId, record }: Run): Promise<void
   );
 }
 
-const startBody = (record: StoredServer): StartServerBody => ({
+const startBody = (record: StoredServer, log4jFix: readonly string[] = []): StartServerBody => ({
   javaPath: record.javaPath ?? DEFAULT_JAVA,
   ramMB: record.ram,
   noNogui: record.enableNogui === false,
-  extraJvmArgs: record.jvmArgs ?? [],
+  // The record may contain the fix for another version.
+  extraJvmArgs: [...(record.jvmArgs ?? []).filter((argument) => !isLog4jFix(argument)), ...log4jFix],
 });
 
 const securityContext = ({ serverId, record, isUnattended, reusesAgreement }: Run, signal: AbortSignal) => ({
@@ -178,26 +198,29 @@ export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
   const { service, serverId, record } = run;
   if (!service) throw new Error('A game cannot be launched without its control service');
   const started = await run.askOutside((outsideMs) =>
-    startMcServerWithSecurity(service, startBody(record), {
+    startMcServerWithSecurity(service, startBody(record, run.log4jFix), {
       ...securityContext(run, signal),
       outsideMs,
-      onRuntimeResolved: (javaPath) =>
-        updateServerInList(serverId, { javaPath }).catch((error) =>
-          console.error('[startExistingServer] Could not save updated Java path:', error),
-        ),
+      onRuntimeResolved: (javaPath) => saveJavaPath(serverId, javaPath, record.javaPath),
     }),
   );
   run.pid = started.pid;
 }
 
 /**
- * Throws if the next start would fail because Java or the user's approval of the start script is missing, so that the
- * server can keep running.
+ * Throws if the next start would fail because the folder, Java, a mod or the user's approval of the start script is
+ * missing, so that the server can keep running.
  */
 export async function checkRestart({ service }: Run, next: Run, signal: AbortSignal): Promise<void> {
   next.server = await findServerWithFolder(next.serverId);
+  await checkFolderTakesChanges(next.server);
   if (!service || next.server.serverType === 'bedrock') return;
   await provideJava(next, signal);
+  if (next.reason !== 'crash') {
+    next.missingMods = await findMissingMods(service, next.record, signal);
+    next.areModsCompared = true;
+    checkMods(next);
+  }
   await agreeToRestart(service, startBody(next.record), securityContext(next, signal));
 }
 
@@ -206,14 +229,22 @@ const isVersionId = (reportedVersion: string): boolean => /^[\w.-]+$/.test(repor
 
 /**
  * The version to store in the record. With a mod loader, the version that the game reports counts, because modpacks and
- * users can replace the game in the folder. For other servers the record decides which version the next start
- * downloads.
+ * users can replace the game in the folder, and for the Bedrock Edition, because each start updates it. For other servers
+ * the record decides which version the next start downloads.
  */
 export const versionPlayed = (
   { serverType, version }: Pick<StoredServer, 'serverType' | 'version'>,
   reportedVersion = '',
 ): string | undefined =>
-  isVersionId(reportedVersion) && loaderAmong(serverType) ? reportedVersion : version;
+  isVersionId(reportedVersion) && (serverType === 'bedrock' || loaderAmong(serverType))
+    ? reportedVersion
+    : version;
+
+/** Saves the version that a game has reported, for the next start. */
+export const saveVersionPlayed = (serverId: string, reportedVersion: string): Promise<unknown> =>
+  updateServerInList(serverId, (now) => ({ version: versionPlayed(now, reportedVersion) })).catch((error) =>
+    console.error('[startExistingServer] The version was not saved:', messageOf(error)),
+  );
 
 /** Publishes the version that really runs, which differs from the record if an update could not be downloaded. */
 export async function saveGameVersion(run: Run): Promise<void> {
@@ -234,7 +265,9 @@ export async function saveGameVersion(run: Run): Promise<void> {
 export async function saveStart({ serverId, record }: Run): Promise<void> {
   const now = Date.now();
   const lastRun = { playedVersion: record.version, playedJavaPath: record.javaPath };
-  await updateServerInList(serverId, { ...lastRun, lastActive: now, lastStartedAt: now });
+  // Players know the ports now, so they must not change again without a notice.
+  const times = { lastActive: now, lastStartedAt: now };
+  await updateServerInList(serverId, { ...lastRun, ...times, isFreshCopy: undefined });
 }
 
 export async function sendGreeting({ serverId }: Run, signal: AbortSignal): Promise<void> {

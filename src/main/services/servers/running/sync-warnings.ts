@@ -1,3 +1,4 @@
+import { CONTENT_MOD } from '#shared/rules/content-mod';
 import type { Failure, FailureCode } from '#shared/texts/failures';
 import type { SyncFailure } from '#shared/types/control/sync';
 import type { FolderState } from './settings';
@@ -22,9 +23,11 @@ const SERVICE_FAILURES: readonly FailureCode[] = ['serviceSilent', 'serviceRefus
 export function syncWarnings(server: string, { failures, missing }: FolderState): readonly Failure[] {
   const plugins = missing.filter(({ kind }) => kind === 'plugin').map(({ name }) => name);
   const warnings = new Map<FailureCode, Failure>();
+  const isContentModMissing = missing.some(({ fileName }) => fileName === CONTENT_MOD.fileName);
   for (const { step, failure } of failures) {
     // Missing mods are handled by a question before the game starts.
     if (step === 'requiredMods' && missing.some(({ kind }) => kind === 'mod')) continue;
+    if (step === 'contentMod' && isContentModMissing) continue;
     if (step === 'selectedPlugins' && plugins.length > 0) {
       warnings.set('pluginsMissing', {
         code: 'pluginsMissing',
