@@ -188,6 +188,9 @@ describe('an update', () => {
     });
     expect(await updateBedrockServer(setup.serverDir)).toBe(false);
 
+    vendor.current.version = '1.26.50.3'; // the newer release was withdrawn
+    expect(await updateBedrockServer(setup.serverDir)).toBe(false);
+
     rmSync(join(setup.serverDir, 'bedrock_server'));
     expect(await updateBedrockServer(setup.serverDir)).toBe(true);
     expect(readdirSync(setup.serverDir).filter((name) => /^__|^bedrock-server/.test(name))).toEqual([
@@ -212,6 +215,7 @@ describe('an update', () => {
     ],
   ])('to a version %s sets the transport of its games', async (_, version, before, after) => {
     put(setup.serverDir, { 'server.properties': before });
+    rmSync(join(setup.serverDir, 'bedrock-version.json')); // any release is then newer
     vendor.current.version = version;
     await updateBedrockServer(setup.serverDir);
     expect(read('server.properties')).toBe(after);

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
+import { beginWithinBudget } from '#node/connection';
 import { renameWhenFree } from '#node/safe-file';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip, listFilesRecursive } from '../files';
@@ -50,16 +51,19 @@ export async function downloadBedrockServer(
     const stage = stageOf('downloadingBedrock');
     onStage({ ...stage, progress: { percent: 0 } });
     const progress = reportProgress(stage, onStage);
-    await fetchFile(url, archive, {
-      headers: { 'user-agent': 'Mozilla/5.0' }, // the vendor does not answer other clients
-      isServerPart: true,
-      signal,
-      refusal: (status) => `HTTP ${status}`,
-      onProgress(state) {
-        if (state.received === 0) throw new Error('Downloaded Bedrock ZIP is empty');
-        progress(state);
-      },
-    });
+    await beginWithinBudget((budget, begun) =>
+      fetchFile(url, archive, {
+        headers: { 'user-agent': 'Mozilla/5.0' }, // the vendor does not answer other clients
+        isServerPart: true,
+        signal: signal ? AbortSignal.any([signal, budget]) : budget,
+        refusal: (status) => `HTTP ${status}`,
+        onProgress(state) {
+          if (state.received === 0) throw new Error('Downloaded Bedrock ZIP is empty');
+          begun();
+          progress(state);
+        },
+      }),
+    );
     onStage(stageOf('extractingBedrock'));
     await extractZip(archive, fresh, { signal });
     if (!hasBedrockProgram(fresh)) throw new Error('The downloaded archive holds no Bedrock server');

@@ -3,8 +3,9 @@ import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { BEDROCK_PLAYERS, portProperties } from '#shared/rules/listen-ports';
+import { compareNewestFirst } from '#shared/rules/loader-versions';
 import { runsOn, SERVER_KINDS } from '#shared/rules/server-kinds';
-import { stageOf } from '#shared/texts/stages';
+import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { updateServerProperties } from '../files';
@@ -71,12 +72,14 @@ export const prepareBedrock: Preparation = async (request, onStage, signal) => {
 };
 
 /** Updates a server to the current release. Returns false when it is already installed. */
-export async function updateBedrockServer(serverDir: string, signal?: AbortSignal): Promise<boolean> {
+export async function updateBedrockServer(serverDir: string, onStage?: OnStage): Promise<boolean> {
   await endInterruptedUpdate(serverDir);
-  const release = await fetchBedrockDownloadLink(process.platform, signal);
-  const isCurrent = hasBedrockProgram(serverDir) && (await installedVersion(serverDir)) === release.version;
+  const release = await fetchBedrockDownloadLink();
+  const installed = hasBedrockProgram(serverDir) ? await installedVersion(serverDir) : undefined;
+  // If the vendor withdraws a release, an older one could not open the world.
+  const isCurrent = installed !== undefined && compareNewestFirst(installed, release.version) <= 0;
   if (!isCurrent) {
-    await downloadBedrockServer(serverDir, release, undefined, signal);
+    await downloadBedrockServer(serverDir, release, onStage);
     await recordInstalledVersion(serverDir, release.version);
   }
   await alignTransport(serverDir);

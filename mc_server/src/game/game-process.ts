@@ -79,6 +79,7 @@ export class GameProcess {
   /** The game was ended without the time to save. */
   #wasCutOff = false;
   #lastOutputAt = performance.now();
+  readonly #showUnfinishedLines: readonly (() => void)[];
 
   private constructor(
     readonly child: ChildProcessWithoutNullStreams,
@@ -94,9 +95,11 @@ export class GameProcess {
     // `launch` and `closed` report the error.
     this.child.on('error', () => {});
     this.child.stdin.on('error', () => {});
-    this.#readLines('stdout');
-    this.#readLines('stderr');
-    attachPromptAutoAnswer(this.child);
+    this.#showUnfinishedLines = (['stdout', 'stderr'] as const).map((stream) => this.#readLines(stream));
+    attachPromptAutoAnswer(this.child, {
+      answersWords: () => this.#script?.hasGame === false,
+      onAnswer: (answer) => this.#showAnswer(answer),
+    });
   }
 
   /** Returns a game that has a process id but runs only after `run`. Throws when the process cannot be started. */
@@ -120,7 +123,10 @@ export class GameProcess {
         pid,
         hasEnded: () => hasClosed,
         silence: () => performance.now() - this.#lastOutputAt,
-        pressKey: () => this.write(''),
+        pressKey: () => {
+          this.#showAnswer('');
+          this.write('');
+        },
         onLogLine: (line) => {
           this.#lastOutputAt = performance.now();
           this.#addLine(line, 'stdout');
@@ -146,11 +152,17 @@ export class GameProcess {
     if (onWindows && this.#script) await endAbandonedGame(this.folder, options.graceMs);
   }
 
-  #readLines(stream: 'stdout' | 'stderr'): void {
-    readLines(this.child[stream], (line) => this.#addLine(line, stream));
+  #readLines(stream: 'stdout' | 'stderr'): () => void {
     this.child[stream].on('data', () => {
       this.#lastOutputAt = performance.now();
     });
+    return readLines(this.child[stream], (line) => this.#addLine(line, stream));
+  }
+
+  /** Shows a question, which often ends without a line break, and the answer that this service gives. */
+  #showAnswer(answer: string): void {
+    for (const show of this.#showUnfinishedLines) show();
+    if (answer !== '') addLine(`> ${answer}`, 'stdout');
   }
 
   #addLine(line: string, stream: 'stdout' | 'stderr'): void {

@@ -17,6 +17,7 @@ export {
   stopServerAndWait,
 } from './lifecycle';
 export { registerCoreRoutes } from './routes';
+export { scriptEnvironment } from './script-environment';
 export { managedStartScript } from './start-script';
 
 connectGameInput(sendServerCommand);

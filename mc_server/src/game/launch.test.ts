@@ -1,7 +1,7 @@
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import { findStartScript } from '#shared/rules/launch-files';
 import { planLaunch, withEncodings } from './launch';
@@ -58,6 +58,12 @@ test('a start writes its options to the argument file if there is one', async ()
   await plan(['server.jar', 'user_jvm_args.txt']);
   const file = await readFile(join(folder, 'user_jvm_args.txt'), 'utf8');
   for (const option of OPTIONS) expect(file).toContain(`${option}\r\n`);
+});
+
+test('Java 8, which reads no argument file, gets its options directly', async () => {
+  await writeFile(java, '#!/bin/sh\necho os.arch = aarch64\necho \'java version "1.8.0_412"\'\n');
+  const { args } = await plan(['server.jar', 'user_jvm_args.txt']);
+  expect(args).toEqual([...OPTIONS, '-jar', 'server.jar', 'nogui']);
 });
 
 test('accepts the licence of a Java server, and makes a Bedrock program executable', async () => {
@@ -147,3 +153,35 @@ test("keeps the user's own encoding options", () => {
     '-Dfile.encoding=ISO-8859-1',
   ]);
 });
+
+const FIX = '-Dlog4j2.formatMsgNoLookups=true';
+const FIRST_LINE = `for /f "delims=" %%v in ('java -version 2^>^&1') do set "found=%%v" & goto found`;
+test.each([
+  ['only shows the version', 'win32', 'java -version\r\njava -jar a.jar', true],
+  [
+    'searches the version',
+    'win32',
+    `for /f "tokens=3" %%v in ('java -version 2^>^&1 ^| findstr /i "version"') do set found=%%v`,
+    true,
+  ],
+  ['checks whether there is a Java', 'win32', 'java -version >nul 2>&1 || exit /b', true],
+  ['takes the first line', 'win32', FIRST_LINE, false],
+  ['takes the first line, but has the fix', 'win32', `${FIRST_LINE}\r\njava ${FIX} -jar a.jar`, undefined],
+  ['takes the first line', 'linux', 'found=$(java -version 2>&1 | head -n 1)', true],
+] as const)(
+  'a script that %s on %s gets the options or is refused',
+  async (_, platform, text, getsOptions) => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+    const file = platform === 'win32' ? 'start.bat' : 'start.sh';
+    await writeFile(join(folder, file), text);
+    await writeFile(join(folder, platform === 'win32' ? 'other.sh' : 'other.bat'), 'v=$(java -version)');
+    const launch = plan([], { extraJvmArgs: [FIX] });
+    if (getsOptions === false) {
+      const failure = { code: 'scriptUnprotected', values: { file, option: FIX } };
+      await expect(launch).rejects.toMatchObject({ failure });
+    } else {
+      const options = getsOptions && `-Xms1024M -Xmx1024M ${FIX}`;
+      expect((await launch).script?.env._JAVA_OPTIONS).toBe(options);
+    }
+  },
+);

@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
 import { chmod, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
+import { readJavaVersion } from '#node/java/runtime';
+import { findLaunchFileIn } from '#node/launch-file';
+import { isManagedStartScript } from '#shared/rules/launch-files';
 import type { JavaSecurityStatus } from '#shared/types/control/game';
 import { writeEulaFile } from './eula';
 import { buildJvmArgs, type JvmArgOptions, writeManagedJvmArgsBlock } from './jvm-options';
@@ -43,15 +45,14 @@ export const hasBedrockProgram = (folder: string): boolean => existsSync(bedrock
  */
 export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan> {
   const { serverDir } = options;
-  const has = (name: string) => existsSync(join(serverDir, name));
   if (hasBedrockProgram(serverDir)) {
     const command = bedrockProgram(serverDir);
     await ensureExecutable(command);
     return { command, args: [] };
   }
 
-  if (!has('eula.txt')) await writeEulaFile(serverDir).catch(() => {});
-  const file = findLaunchFile(has, process.platform);
+  if (!existsSync(join(serverDir, 'eula.txt'))) await writeEulaFile(serverDir).catch(() => {});
+  const file = await findLaunchFileIn(serverDir);
   if (!file) throw new Error(`No valid startup method found in ${serverDir}`);
   if (file.endsWith('.jar')) return planJar(file, options);
   console.log(`[spawnServer] launching via start script cwd=${serverDir}`);
@@ -61,7 +62,7 @@ export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan
 /** Throws a `JavaSecurityAdvisoryError` when a start needs the user's agreement. Changes no file. */
 export async function checkLaunch(options: GameLaunchOptions): Promise<void> {
   const { serverDir } = options;
-  const file = findLaunchFile((name) => existsSync(join(serverDir, name)), process.platform);
+  const file = await findLaunchFileIn(serverDir);
   const isOwnScript =
     file && !file.endsWith('.jar') && !isManagedStartScript(await readFile(join(serverDir, file), 'utf8'));
   if (isOwnScript) requireAgreement(options, 'custom-script');
@@ -115,12 +116,18 @@ function requireAgreement(
   return 'unverified';
 }
 
+/** Since Java 9, options can be given in a file. */
+async function readsArgFiles(javaPath: string): Promise<boolean> {
+  const version = await readJavaVersion(javaPath).catch(() => undefined);
+  return !version?.startsWith('1.8.');
+}
+
 async function planJar(jar: string, options: GameLaunchOptions): Promise<LaunchPlan> {
   const { serverDir, javaPath, noNogui } = options;
   let { javaSecurityStatus, jvmOptions } = await checkProtection(options);
   let jvmArgs = buildJvmArgs(jvmOptions);
   const file = join(serverDir, ARGS_FILE);
-  if (existsSync(file)) {
+  if (existsSync(file) && (await readsArgFiles(javaPath))) {
     jvmArgs = [`@${ARGS_FILE}`];
     await writeManagedJvmArgsBlock(file, jvmOptions).catch(() => {
       javaSecurityStatus = requireAgreement(options, 'verification-failed');
@@ -147,7 +154,7 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
     javaSecurityStatus = requireAgreement(options, 'custom-script');
   }
   if (process.platform !== 'win32') await convertLineEnds(serverDir);
-  const scriptPlan = { javaSecurityStatus, script: { env: await scriptEnvironment(options) } };
+  const scriptPlan = { javaSecurityStatus, script: { env: await scriptEnvironment(script, options) } };
   // Started by its bare name, because a shell would interpret special characters in the folder's path.
   return script.endsWith('.bat')
     ? { command: 'cmd', args: ['/c', script], ...scriptPlan }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { FailureError } from '#node/failure';
 import { javaProgram } from '#node/java-program';
 import { replaceFile } from '#node/safe-file';
 import { logError } from '../log';
@@ -30,26 +31,45 @@ const optionsText = (options: JvmArgOptions) =>
     .map(quoted)
     .join(' ');
 
-const ASKS_FOR_VERSION = /-(?:show)?version\b/;
-
-/** Java prints a notice about `_JAVA_OPTIONS`, in which some scripts would look for the version. */
-async function asksForVersion(serverDir: string): Promise<boolean> {
-  // A start script may call others.
-  const scripts = (await readdir(serverDir)).filter((name) => /\.(?:sh|bat|cmd|ps1)$/i.test(name));
-  const texts = await Promise.all(
-    scripts.map((name) => readFile(join(serverDir, name), 'utf8').catch(() => '')),
-  );
-  return texts.some((text) => ASKS_FOR_VERSION.test(text));
+/** The scripts of this system, because a start script may call others. */
+async function readScripts(serverDir: string): Promise<readonly string[]> {
+  const form = process.platform === 'win32' ? /\.(?:bat|cmd|ps1)$/i : /\.sh$/i;
+  const names = (await readdir(serverDir)).filter((name) => form.test(name));
+  return Promise.all(names.map((name) => readFile(join(serverDir, name), 'utf8').catch(() => '')));
 }
 
-export async function scriptEnvironment(options: ScriptOptions): Promise<NodeJS.ProcessEnv> {
-  const env = process.platform === 'win32' ? javaOnWindows(options) : await javaOnUnix(options);
-  // Also reaches scripts that call a Java by its full path.
-  if (!(await asksForVersion(options.serverDir))) return { ...env, _JAVA_OPTIONS: optionsText(options) };
-  const file = join(options.serverDir, ARGS_FILE);
-  if (process.platform === 'win32' && existsSync(file)) {
-    await writeManagedJvmArgsBlock(file, options).catch(() => {});
+const ASKS_FOR_VERSION = /-(?:show|full)?version\b/;
+const KEEPS_ANSWER = /\bfor\s+\/f\b|=|`|\$\(|>\s*(?!nul\b|\/dev\/null|&)\S/i;
+const SEARCHES_ANSWER = /\b(?:find|findstr|grep|select-string)\b|-match\b/i;
+
+/**
+ * Whether a script takes the notice that Java prints about `_JAVA_OPTIONS` for its version. Most scripts only show the
+ * answer, or search it for a word.
+ */
+const misreadsNotice = (script: string): boolean =>
+  script
+    .split('\n')
+    .some((line) => ASKS_FOR_VERSION.test(line) && KEEPS_ANSWER.test(line) && !SEARCHES_ANSWER.test(line));
+
+/**
+ * The environment for a start script. Throws if the script would start the game without its protection from the Log4j
+ * vulnerability.
+ */
+export async function scriptEnvironment(file: string, options: ScriptOptions): Promise<NodeJS.ProcessEnv> {
+  const { serverDir, extraJvmArgs = [] } = options;
+  const isWindows = process.platform === 'win32';
+  const env = isWindows ? javaOnWindows(options) : await javaOnUnix(options);
+  const scripts = await readScripts(serverDir);
+  const log4jFix = extraJvmArgs.find((option) => option.startsWith('-Dlog4j'));
+  // Also reaches scripts that call a Java by its full path. Only those can misread the notice on other systems.
+  if (!scripts.some(misreadsNotice) || (log4jFix && !isWindows)) {
+    return { ...env, _JAVA_OPTIONS: optionsText(options) };
   }
+  if (log4jFix && !scripts.some((script) => script.includes(log4jFix))) {
+    throw new FailureError('scriptUnprotected', { file, option: log4jFix });
+  }
+  const argsFile = join(serverDir, ARGS_FILE);
+  if (isWindows && existsSync(argsFile)) await writeManagedJvmArgsBlock(argsFile, options).catch(() => {});
   return env;
 }
 
@@ -69,12 +89,30 @@ const JAVA_FOR_SCRIPTS = `#!/bin/sh
 export _JAVA_OPTIONS="$VEZORIVARIVE_JAVA_OPTIONS"
 for argument do
   case $argument in
-    -version | --version) unset _JAVA_OPTIONS ;;
+    -version | --version | -fullversion) unset _JAVA_OPTIONS ;;
     -jar) break ;;
   esac
 done
 exec "$VEZORIVARIVE_JAVA" "$@"
 `;
+
+/** Outside a terminal, bash hides the questions of its command `read`. */
+const BASH_SETTINGS = `read() {
+  local __argument __isQuestion=
+  for __argument do
+    if [ "$__isQuestion" ]; then
+      printf '%s' "$__argument" >&2
+      break
+    fi
+    case $__argument in -*p) __isQuestion=yes ;; esac
+  done
+  builtin read "$@"
+}
+`;
+
+async function provideFile(path: string, text: string, mode: number): Promise<void> {
+  if ((await readFile(path, 'utf8').catch(() => '')) !== text) await replaceFile(path, text, { mode });
+}
 
 async function javaOnUnix({ javaPath, dataDir, ...options }: ScriptOptions): Promise<NodeJS.ProcessEnv> {
   const folders = (process.env.PATH ?? '').split(delimiter);
@@ -84,10 +122,11 @@ async function javaOnUnix({ javaPath, dataDir, ...options }: ScriptOptions): Pro
   if (!java) return {};
   const home = join(dataDir, 'java-for-scripts');
   const program = join(home, 'bin', 'java');
-  if ((await readFile(program, 'utf8').catch(() => '')) !== JAVA_FOR_SCRIPTS) {
-    await replaceFile(program, JAVA_FOR_SCRIPTS, { mode: 0o755 });
-  }
+  const bashSettings = join(home, 'settings.sh');
+  await provideFile(program, JAVA_FOR_SCRIPTS, 0o755);
+  await provideFile(bashSettings, BASH_SETTINGS, 0o644);
   return {
+    BASH_ENV: bashSettings,
     PATH: [dirname(program), dirname(java), ...folders].join(delimiter),
     JAVA_HOME: home,
     VEZORIVARIVE_JAVA: java,

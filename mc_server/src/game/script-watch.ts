@@ -20,8 +20,7 @@ const REMAINING_OUTPUT_MS = 1000;
 /** A new game that prints nothing for this long writes its output elsewhere. */
 const FIRST_OUTPUT_MS = 3000;
 /**
- * A script that does nothing for this long waits for an answer. Its question may be visible only in a terminal, and
- * while a server is created, the user cannot answer.
+ * A script that does nothing for this long waits for an answer. While a server is created, the user cannot give one.
  */
 const IDLE_MS = 15_000;
 /** Some scripts ask until they get the right answer. */
@@ -117,6 +116,11 @@ export class ScriptWatch {
     if (!this.#hasGame && this.#failedLaunches === 0) return script;
     if (this.#isStopping && !this.#hasCrashed) return 0;
     return script === 0 || wasEnded ? 1 : script;
+  }
+
+  /** Whether the script has started the game. */
+  get hasGame(): boolean {
+    return this.#hasGame;
   }
 
   /** Whether the game reads no commands. */

@@ -22,4 +22,9 @@ export {
   removeLeftoverJars,
   unlistInstalledJars,
 } from './record';
-export { downloadServerJar, ensurePaperclipCache, updateServerJar } from './server-jar';
+export {
+  downloadServerJar,
+  ensurePaperclipCache,
+  fetchPaperBuild,
+  updateServerJar,
+} from './server-jar';

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { withoutBudget } from '#node/connection';
@@ -7,6 +7,7 @@ import { isDownloaded } from '#node/download';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
+import { renameWithRetry } from '#node/safe-file';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { findVendorJar, type JarSource, resolvePaperBuild, resolveVanillaServerUrl } from './catalogues';
@@ -115,10 +116,38 @@ export async function updateServerJar(
   return isVersion || (!jar && existsSync(jarOf(config().serverDir))) ? replace() : withoutBudget(replace);
 }
 
+/** The folder of a downloaded build until it replaces the server's jar. */
+const fetchedFolder = () => join(config().serverDir, '.vezorivarive', 'fetched');
+
+const fetchedJar = (version: string, build: number) =>
+  join(fetchedFolder(), `${labelOf('paper', encodeURIComponent(version), build)}.jar`);
+
+/** Downloads a Paper build, so that its installation needs no network. */
+export async function fetchPaperBuild(version: string, paperBuild: number): Promise<void> {
+  await ensurePaperclipCache(version, config().serverDir);
+  const { downloadUrl, digests, size, build } = await resolvePaperBuild(version, paperBuild);
+  const file = fetchedJar(version, build);
+  if (await isDownloaded(file, digests)) return;
+  await rm(fetchedFolder(), { recursive: true, force: true });
+  await downloadJar(downloadUrl, file, 'Download failed', { digests, size });
+}
+
+/** Installs a build that was downloaded before. Returns false if there is none. */
+async function putFetchedJar(serverType: string, version: string, build: number): Promise<boolean> {
+  const file = fetchedJar(version, build);
+  if (serverType !== 'paper' || !(await isJar(file))) return false;
+  await renameWithRetry(file, jarOf(config().serverDir));
+  await recordServerJar({ serverType, version, build });
+  return true;
+}
+
 async function replaceServerJar(
   { serverType, version, paperBuild }: ServerJarUpdate,
   { signal, onStage }: Parameters<typeof updateServerJar>[1] & object,
 ): Promise<UpdatedJar> {
+  if (typeof paperBuild === 'number' && (await putFetchedJar(serverType, version, paperBuild))) {
+    return { updated: true, version, build: paperBuild };
+  }
   const { serverDir } = config();
   const isPaper = serverType === 'paper';
   if (isPaper) await ensurePaperclipCache(version, serverDir, signal);

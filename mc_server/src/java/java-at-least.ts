@@ -18,7 +18,7 @@ export async function javaAtLeast(oldest: number, javaPath: string, onProgress: 
   const fitting = MAJORS.filter((major) => major >= oldest);
   for (const major of fitting) {
     const installed = await findInstalledJava(javaRoot(), major);
-    if (installed) return installed;
+    if (installed && (await readJavaVersion(installed).catch(() => undefined))) return installed;
   }
   return installJava(javaRoot(), fitting[0] ?? oldest, onProgress);
 }

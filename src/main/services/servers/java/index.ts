@@ -28,7 +28,15 @@ export interface JavaRepairOptions {
   readonly signal?: AbortSignal;
   /** The major versions that support the server, if known. */
   readonly fitting?: readonly number[];
+  /** The path in the record when the user wants another Java instead. */
+  readonly recorded?: string;
 }
+
+/** Saves the Java of a starting server, unless the user has chosen another one since its record was read. */
+export const saveJavaPath = (serverId: string, javaPath: string, recorded = 'java'): Promise<unknown> =>
+  updateServerInList(serverId, (now) => ((now.javaPath ?? 'java') === recorded ? { javaPath } : {})).catch(
+    (error) => console.error('[Java] The new path was not saved:', messageOf(error)),
+  );
 
 /**
  * Finds the Java for a starting server. Replaces a missing Java in the record by another one of the same major version,
@@ -38,15 +46,11 @@ export interface JavaRepairOptions {
 export async function checkAndFixJavaPath(
   javaPath: string,
   serverId: string,
-  { onStage, signal, fitting }: JavaRepairOptions = {},
+  { onStage, signal, fitting, recorded = javaPath }: JavaRepairOptions = {},
 ): Promise<{ readonly ok: boolean; readonly javaPath: string }> {
   const found = await abortable(runtimes.resolve(javaPath, { fitting, onStage }), signal);
   if (found === undefined) return { ok: false, javaPath };
-  if (found !== javaPath) {
-    await updateServerInList(serverId, { javaPath: found }).catch((error) =>
-      console.error('[Java] The new path was not saved:', messageOf(error)),
-    );
-  }
+  if (found !== javaPath) await saveJavaPath(serverId, found, recorded);
   return { ok: true, javaPath: found };
 }
 

@@ -90,12 +90,15 @@ describe('a server without a Java', () => {
     expect(downloads()).toBe(1);
   });
 
-  it('gets a new one after the old one was damaged', async () => {
+  it.each<[when: string, find: (javaPath: string) => Promise<unknown>]>([
+    ['it is created', () => java.checkAndDownloadJava({ javaPath: 'jdk-21', majorVersion: 21 })],
+    ['it starts', (javaPath) => java.checkAndFixJavaPath(javaPath, 'a')],
+  ])('gets a new one if the old one is damaged when %s', async (_when, find) => {
     const path = join(root, 'jdk-21/bin/java');
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
-    const check = await java.checkAndDownloadJava({ javaPath: 'jdk-21', majorVersion: 21 });
-    expect(check).toMatchObject({ success: true, downloaded: true });
+    const check = await find(path);
+    expect(downloads()).toBe(1);
     // The new runtime may be beside the damaged one, which may still be in use. Only working ones are listed.
     const present = await java.getInstalledJavaPath(21);
     expect(check).toMatchObject({ javaPath: present });

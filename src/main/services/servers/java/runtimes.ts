@@ -1,4 +1,5 @@
 import { basename, join } from 'node:path';
+import { TimeoutError } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { errorOf, knownFailureOf } from '#node/failure';
 import { installJava, lacksRosetta } from '#node/java/install';
@@ -19,10 +20,9 @@ const NEEDS_USER = new Set<string | undefined>(['rosettaMissing', 'driveFull', '
 const isThere = async (javaPath: string): Promise<boolean> =>
   basename(javaPath) === javaPath ? (await findOnPath(javaPath)) !== undefined : isFile(javaPath);
 
-/** A user who moves to a newer Mac takes along runtimes that may not run there. */
-const isUsable = async (javaPath: string): Promise<boolean> =>
-  (await isThere(javaPath)) &&
-  (!(await lacksRosetta()) || (await probeJava(javaPath).then(Boolean, () => false)));
+/** A computer that is too busy to answer in time proves nothing. */
+const runs = (javaPath: string): Promise<boolean> =>
+  probeJava(javaPath).then(Boolean, (error) => error instanceof TimeoutError);
 
 /** The major version in a name such as "jdk-21", which stands for a runtime that is not downloaded yet. */
 const unfetchedMajorOf = (javaPath: string): number | undefined =>
@@ -66,11 +66,21 @@ export class JavaRuntimes {
     return findInstalledJava(this.root, major);
   }
 
+  /**
+   * Whether a Java is there and, if the application can install it again, not damaged. A user who moves to a newer Mac
+   * takes along runtimes that may not run there.
+   */
+  async #isUsable(javaPath: string): Promise<boolean> {
+    if (!(await isThere(javaPath))) return false;
+    const isOwn = (await managedMajorOf(this.root, javaPath)) !== undefined;
+    return !(isOwn || (await lacksRosetta())) || runs(javaPath);
+  }
+
   /** Provides the given Java, or else the application's own runtime of the same major version. */
   async check({ javaPath, majorVersion }: WantedJava, onStage?: OnStage): Promise<JavaCheck> {
-    if (await isUsable(javaPath)) return { success: true, javaPath, downloaded: false };
+    if (await this.#isUsable(javaPath)) return { success: true, javaPath, downloaded: false };
     const present = this.isInstalling(majorVersion) ? undefined : await this.find(majorVersion);
-    if (present && (await probeJava(present).catch(() => undefined))) {
+    if (present && (await runs(present))) {
       return { success: true, javaPath: present, downloaded: false };
     }
     try {
@@ -103,7 +113,7 @@ export class JavaRuntimes {
     const isUnfit = own !== undefined && fitting?.length && !fitting.includes(own);
     const better = isUnfit ? await this.#provide(fitting, onStage) : undefined;
     if (better) return better;
-    if (await (own === undefined ? isThere : isUsable)(javaPath)) return javaPath;
+    if (await (own === undefined ? isThere(javaPath) : this.#isUsable(javaPath))) return javaPath;
     // The command "java" names no particular runtime, so any suitable one can replace it.
     if (own === undefined && javaPath === 'java' && fitting) return this.#provide(fitting, onStage);
     if (own === undefined) return findReplacement(javaPath);

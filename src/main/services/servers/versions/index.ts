@@ -1,18 +1,21 @@
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { withoutWaitingForNetwork } from '#node/retry';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { Log4jPatchInfo, VersionManifest } from '#shared/types/contract/servers/versions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { handle } from '../../../channels';
 import { registerVersionLists } from './handlers';
 import { KnownLists } from './known-lists';
 import { LOADER_VERSION_LISTS } from './loaders';
-import { log4jPatchFor } from './log4j';
+import { log4jPatchAt, log4jPatchFor, placeLog4jSettings } from './log4j';
 import { MinecraftVersions } from './minecraft-versions';
 import { fetchModSupportedVersionRows } from './mod-supported-versions';
 
-export { placeLog4jSettings } from './log4j';
+export { isLog4jFix, placeLog4jSettings } from './log4j';
 export { fetchModSupportedVersionRows } from './mod-supported-versions';
 export { fetchPaperBuilds } from './paper';
 
@@ -33,12 +36,43 @@ export const getRequiredJavaMajor = (versionId: string): Promise<number | undefi
   versions.javaMajorOf(versionId);
 
 /**
- * The arguments that protect a vanilla server of this version from the Log4j vulnerability. `placeLog4jSettings`
- * downloads the files for them. Throws if the version list is not available.
+ * The arguments that protect a server of this version from the Log4j vulnerability. `placeLog4jSettings` downloads the
+ * files for them. Throws if only the vendor knows the version, and its list is not available.
  */
 export async function getLog4jPatchInfo(versionId: string): Promise<Log4jPatchInfo> {
-  const version = versionId ? await versions.find(versionId) : undefined;
-  return version ? log4jPatchFor(version.releaseTime) : { jvmArgs: [] };
+  const known = versionId ? log4jPatchFor(versionId) : { jvmArgs: [] };
+  if (known) return known;
+  const listed = await versions.find(versionId);
+  return listed ? log4jPatchAt(listed.releaseTime) : { jvmArgs: [] };
+}
+
+/**
+ * Returns the Java arguments that protect a server from the Log4j vulnerability, and places the files that they name.
+ * If this throws, the server must not start.
+ */
+export async function protectFromLog4j({
+  serverType,
+  version = '',
+  serverPath = '',
+}: Pick<StoredServer, 'serverType' | 'version' | 'serverPath'>): Promise<readonly string[]> {
+  if (serverKindOf(serverType)?.hasSafeLog) return [];
+  return withoutWaitingForNetwork(async () => {
+    const { jvmArgs } = await getLog4jPatchInfo(version).catch((cause) => {
+      throw new FailureError('logProtectionMissing', {}, { cause });
+    });
+    await placeLog4jSettings(serverPath, jvmArgs);
+    return jvmArgs;
+  });
+}
+
+/** Whether the Java arguments in `given` protect a server that reports this version. */
+export function hasLog4jFix(
+  { serverType }: Pick<StoredServer, 'serverType'>,
+  version: string,
+  given: readonly string[],
+): boolean {
+  const needed = serverKindOf(serverType)?.hasSafeLog ? [] : (log4jPatchFor(version)?.jvmArgs ?? []);
+  return needed.every((argument) => given.includes(argument));
 }
 
 export const isLog4jVulnerable = async (versionId: string): Promise<boolean> =>

@@ -23,7 +23,7 @@ interface Entry {
 /** Fetches a version list of Fabric or Quilt. */
 async function fetchEntries(url: string): Promise<readonly Entry[]> {
   const list = await reliableRetry(() => requestJson(url), RETRIES);
-  if (!Array.isArray(list)) throw new Error(`${url} did not answer with a list`);
+  if (!Array.isArray(list) || list.length === 0) throw new Error(`${url} did not answer with a list`);
   return list as readonly Entry[];
 }
 
@@ -41,8 +41,14 @@ const fetchPrograms = async (url: string): Promise<readonly VersionChoice[]> =>
 
 /** The installer versions in a Maven repository. */
 async function fetchInstallers(folder: string): Promise<readonly VersionChoice[]> {
-  const text = await reliableRetry(() => requestText(`${folder}/maven-metadata.xml`), RETRIES);
-  return Array.from(text.matchAll(/<version>([^<]+)<\/version>/g), ([, version = '']) => version.trim())
+  const url = `${folder}/maven-metadata.xml`;
+  const text = await reliableRetry(() => requestText(url), RETRIES);
+  const versions = Array.from(text.matchAll(/<version>([^<]+)<\/version>/g), ([, version = '']) =>
+    version.trim(),
+  );
+  // During maintenance, a web page may come instead.
+  if (versions.length === 0) throw new Error(`${url} lists no versions`);
+  return versions
     .map((version) => ({ version, stable: isFinishedVersion(version) }))
     .sort((one, other) => compareNewestFirst(one.version, other.version));
 }

@@ -15,6 +15,7 @@ const fetchJson = (url: string) => reliableRetry(() => requestJson(url), { maxRe
 async function fetchVersions(): Promise<readonly string[]> {
   const { versions } = ((await fetchJson(projectUrl())) ?? {}) as { readonly versions?: unknown };
   const listed = Object.values({ ...(versions as object | undefined) }).flat();
+  if (listed.length === 0) throw new Error(`${projectUrl()} lists no versions`);
   return listed
     .filter((version): version is string => typeof version === 'string' && !version.includes('-rc'))
     .sort(compareNewestFirst);

@@ -110,6 +110,15 @@ it('uses the saved lists while the services are unreachable, and reports why oth
   expect(await ask('get-paper-builds', '1.19.4')).toMatchObject({ success: true });
 });
 
+it('keeps the saved list when a service answers with something else', async () => {
+  const known = await (await startRun())('get-forge-loader-versions');
+  const ask = await startRun();
+  makers.forge.behave({ refuse: 200 });
+  expect(await ask('get-forge-loader-versions')).toEqual(known);
+  makers.forge.behave({ refuse: 'connection' });
+  expect(await (await startRun())('get-forge-loader-versions')).toEqual(known);
+});
+
 it('returns the versions that Geyser supports, and finds its mods only for the exact version', async () => {
   const ask = await startRun();
   expect(await ask('get-geyser-compatibility')).toEqual({

@@ -54,8 +54,6 @@ describe('the list of versions', () => {
     vendor.behave({ refuse: 503 });
     const first = await startRun();
     expect(await first.ids()).toBe('refused: Failed to fetch version manifest: 503 Service Unavailable');
-    expect(await first.ask('is-log4j-vulnerable', '1.12.2')).toBe(false);
-    expect(await first.ask('get-log4j-patch-info', { versionId: '1.12.2' })).toEqual({ jvmArgs: [] });
 
     vendor.behave();
     vendor.requests.length = 0;
@@ -109,8 +107,12 @@ describe('the Log4j vulnerability of old servers', () => {
     ['1.18.1', { jvmArgs: [] }],
     ['1.6.4', { jvmArgs: [] }],
     [undefined, { jvmArgs: [] }],
-  ])('has the right fix for version %s', async (versionId, patch) => {
+    ['1.18.1-rc2', { jvmArgs: ['-Dlog4j2.formatMsgNoLookups=true'] }],
+    ['22w03a', { jvmArgs: [] }],
+    ['26.1-snapshot-1', { jvmArgs: [] }],
+  ])('has a fix for version %s, also without internet', async (versionId, patch) => {
     const { ask } = await startRun();
+    vendor.behave({ refuse: 'connection' });
     expect(await ask('get-log4j-patch-info', { versionId })).toEqual(patch);
     expect(await ask('is-log4j-vulnerable', versionId)).toBe(patch.jvmArgs.length > 0);
   });
@@ -123,9 +125,9 @@ describe('the Log4j vulnerability of old servers', () => {
     const { jvmArgs } = await getLog4jPatchInfo('1.12.2');
 
     vendor.behave({ cutAfter: 10 });
-    await expect(placeLog4jSettings(server, jvmArgs)).rejects.toThrow(
-      'Failed to download Log4j patch file: log4j2_112-116.xml',
-    );
+    await expect(placeLog4jSettings(server, jvmArgs)).rejects.toMatchObject({
+      failure: { code: 'logProtectionMissing' },
+    });
     expect(readdirSync(server)).toEqual([]);
     vendor.behave();
     await placeLog4jSettings(server, ['-Xmx1G', ...jvmArgs]);
