@@ -17,7 +17,7 @@ import { BACKUP_MANIFEST_PATH, ManifestWriter, TOP_FOLDER } from './manifest';
 import { mapInOrder } from './map-in-order';
 import { filesForBackup, type SourceFile } from './source-files';
 import { trace } from './trace';
-import { worldNameOf } from './world';
+import { findWorldOutside, worldNameOf } from './world';
 import { compressBlock, ZipWriter } from './zip-writer';
 
 const BLOCK_SIZE = 512 * 1024;
@@ -81,7 +81,9 @@ export async function createBackupArchive(
     await assertReadable(aside, zip.entries);
     beginAccess();
     throwIfMixed(options); // the game may have written after the last read
-    path = join(backupsDir, nameOfBackup(begunAt, type, options.signal?.aborted));
+    const isMixed = options.signal?.aborted || undefined;
+    const isWorldless = (await findWorldOutside(serverDir)) !== undefined || undefined;
+    path = join(backupsDir, nameOfBackup(begunAt, type, { isMixed, isWorldless }));
     await renameWhenFree(aside, path);
   } catch (error) {
     await rm(aside, { force: true }).catch(() => {});

@@ -17,12 +17,14 @@ export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): str
   return chosen;
 }
 
-/** Throws unless the path names an archive in the backup folder. */
-function assertBackupPath(backupPath: string, backupsDir: string): void {
+/** Returns the whole path of an archive. Throws unless it lies in the backup folder. */
+export function checkedBackupPath(serverDir: string, backupPath: string, backupsRoot?: unknown): string {
+  const path = resolve(backupPath);
   if (!/\.zip$/i.test(backupPath)) throw new Error('Backup path must be a .zip file');
-  if (!isWithin(resolve(backupPath), backupsDir)) {
+  if (!isWithin(path, resolveBackupsDir(serverDir, backupsRoot))) {
     throw new Error('Backup file is not under the configured backups directory');
   }
+  return path;
 }
 
 /** Returns the archive that a request names. Throws when the file does not exist. */
@@ -31,8 +33,7 @@ export async function findBackup(
   backupPath: string,
   backupsRoot?: unknown,
 ): Promise<string> {
-  assertBackupPath(backupPath, resolveBackupsDir(serverDir, backupsRoot));
-  const path = resolve(backupPath);
+  const path = checkedBackupPath(serverDir, backupPath, backupsRoot);
   const found = await withFolderTimeout(dirname(path), () => stat(path), WAKE_MS);
   if (!found.isFile()) throw new Error(`${path} is no file`);
   return path;

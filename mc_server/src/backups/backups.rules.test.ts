@@ -29,6 +29,8 @@ test.each<[path: string, leftOut: boolean, kept: boolean, world?: string]>([
   ['my.logic', false, false],
   ['backup-1-manual.zip', true, true],
   ['backup-1.zip', false, false],
+  ['.vezorivarive/resource-pack.zip', true, true],
+  ['.vezorivarive/installed-content.json', false, false],
   ['session.lock', true, true],
   ['world/session.lock', true, false],
   ['world/.DS_Store', true, false],

@@ -96,13 +96,20 @@ test('archives the files of the server and lists the backup', async () => {
   expect((await service.get('/backups')).body.backups).toEqual([]);
 });
 
-test('reports a world outside the server folder', async () => {
-  const shared = join(setup.folder, '..', 'shared');
-  putFiles(setup.folder, { 'server.properties': 'level-name=../shared' });
+test('reports a world outside the server folder, and keeps older backups with the world', async () => {
+  const { folder, backupsRoot } = setup;
+  const shared = join(folder, '..', 'shared');
+  putFiles(folder, { 'server.properties': 'level-name=../shared' });
   putFiles(shared, { 'level.dat': 'level' });
+  putFiles(backupsRoot, { 'backup-1-automatic.zip': '' });
   const service = await setup.start();
-  const { body } = await service.post('/backups');
-  expect(body.problem).toEqual({ code: 'worldNotInBackup', values: { folder: shared } });
+  const request = { type: 'automatic', maxBackupsToKeep: 1, backupsRoot };
+  const { body } = await service.post('/backups', request);
+  expect(body).toMatchObject({
+    problem: { code: 'worldNotInBackup', values: { folder: shared } },
+    backup: { name: expect.stringMatching(/-automatic-without-world\.zip$/), isWorldless: true },
+  });
+  expect(readdirSync(backupsRoot)).toContain('backup-1-automatic.zip');
 });
 
 describe('a file that another program has open', () => {
@@ -147,6 +154,7 @@ test('keeps the newest automatic backups and all manual ones', async () => {
     utimesSync(join(backupsRoot, name), at, at);
   };
   for (const day of [1, 2, 3, 4]) put(`backup-${day}-automatic.zip`, day);
+  put('backup-9-automatic.zip', 365 * 100); // made while the clock was ahead
   put('backup-5-automatic-before_the_war.zip', 5);
   put('backup-6-automatic-saved-meanwhile.zip', 6);
   put('backup-0-manual.zip', 1);

@@ -1,7 +1,9 @@
-import { open } from 'node:fs/promises';
+import { type FileHandle, open } from 'node:fs/promises';
+import { basename } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { type Entry, fromRandomAccessReaderPromise } from 'yauzl';
 import { BufferedFile } from '#node/buffered-file';
+import { FailureError } from '#node/failure';
 import { nameOfRecord } from '#node/zip-reader';
 import { BACKUP_MANIFEST_PATH } from './manifest';
 
@@ -17,22 +19,30 @@ export interface BackupDirectory {
   readonly manifest?: string;
 }
 
+/** Throws `backupDamaged` if the file is no complete archive. */
 export async function readBackupDirectory(path: string): Promise<BackupDirectory> {
   const file = await open(path);
   try {
-    const zip = await fromRandomAccessReaderPromise(new BufferedFile(file), (await file.stat()).size, {
-      autoClose: false,
-    });
-    const rights = new Map<string, number>();
-    let manifest: Entry | undefined;
-    for await (const entry of zip.eachEntry()) {
-      rights.set(nameOfRecord(entry), (entry.externalFileAttributes >>> 16) & 0o777);
-      if (entry.fileName === BACKUP_MANIFEST_PATH) manifest = entry;
-    }
-    if (!manifest || manifest.uncompressedSize > LONGEST_MANIFEST) return { entries: zip.entryCount, rights };
-    const content = await text(await zip.openReadStreamPromise(manifest));
-    return { entries: zip.entryCount, rights, manifest: content };
+    return await readDirectory(file);
+  } catch (error) {
+    const isOfSystem = error instanceof Error && 'syscall' in error;
+    throw isOfSystem ? error : new FailureError('backupDamaged', { file: basename(path) }, { cause: error });
   } finally {
     await file.close();
   }
+}
+
+async function readDirectory(file: FileHandle): Promise<BackupDirectory> {
+  const zip = await fromRandomAccessReaderPromise(new BufferedFile(file), (await file.stat()).size, {
+    autoClose: false,
+  });
+  const rights = new Map<string, number>();
+  let manifest: Entry | undefined;
+  for await (const entry of zip.eachEntry()) {
+    rights.set(nameOfRecord(entry), (entry.externalFileAttributes >>> 16) & 0o777);
+    if (entry.fileName === BACKUP_MANIFEST_PATH) manifest = entry;
+  }
+  if (!manifest || manifest.uncompressedSize > LONGEST_MANIFEST) return { entries: zip.entryCount, rights };
+  const content = await text(await zip.openReadStreamPromise(manifest));
+  return { entries: zip.entryCount, rights, manifest: content };
 }

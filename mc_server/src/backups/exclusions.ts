@@ -5,12 +5,16 @@ import { escapeRegex } from '#shared/rules/escape-regex';
 /** Files that are useless once the program that made them has ended. */
 const TEMPORARY = ['session.lock', '*.lck', '.DS_Store', 'Thumbs.db'];
 
+/** The copy from which an expired resource pack is uploaded again. It belongs to the pack in the server's record. */
+export const RESOURCE_PACK_COPY = '.vezorivarive/resource-pack.zip';
+
 /** Excluded from every backup. Patterns as in `.gitignore`. */
 const backupExclusions: readonly string[] = [
   // the application's own files
   'vezorivarive/',
   '.mc_server*',
   '.vezorivarive-work.json',
+  RESOURCE_PACK_COPY,
   // settings and player lists
   'server.properties',
   'server-icon.png',

@@ -1,10 +1,11 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { backupsIn, hasDefaultName, isMixedBackup } from '#node/backup-files';
+import { backupsIn, describeBackup, hasDefaultName, isSoundBackup } from '#node/backup-files';
+import { checkFolderExists } from '#node/folders/folder-state';
 import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
-import { findBackup, resolveBackupsDir } from './backup-paths';
+import { checkedBackupPath, resolveBackupsDir } from './backup-paths';
 
 /** An unreadable folder counts as empty; a folder that is not allowed for backups is an error. */
 export async function listBackupArchives(backupsRoot?: unknown): Promise<readonly BackupInfo[]> {
@@ -21,8 +22,9 @@ export async function listBackupArchives(backupsRoot?: unknown): Promise<readonl
 }
 
 /**
- * Deletes the oldest automatic backups, but never `newBackup`, even if the clock was changed. Backups that may mix
- * two states of the world are deleted first and never displace a sound one.
+ * Deletes the oldest automatic backups, but never `newBackup`. Backups that may mix two states of the world, or lack
+ * it, are deleted first and never displace a sound one. Of the others, those from the future come first: the clock was
+ * ahead when they were made.
  */
 export async function pruneAutomaticBackups(
   backupsDir: string,
@@ -31,14 +33,20 @@ export async function pruneAutomaticBackups(
 ): Promise<void> {
   const backups = await backupsIn(backupsDir).catch(() => []);
   const automatic = backups.filter(({ type, name }) => type === 'automatic' && hasDefaultName(name));
-  const oldestFirst = automatic.filter(({ path }) => path !== newBackup).reverse();
-  const mixed = oldestFirst.filter(({ isMixed }) => isMixed);
-  const sound = isMixedBackup(newBackup) ? [] : oldestFirst.filter(({ isMixed }) => !isMixed);
+  const now = Date.now();
+  const oldestFirst = automatic
+    .filter(({ path }) => path !== newBackup)
+    .reverse()
+    .sort((one, other) => Number(other.ts > now) - Number(one.ts > now));
+  const unsound = oldestFirst.filter((backup) => !isSoundBackup(backup));
+  const sound = isSoundBackup(await describeBackup(newBackup)) ? oldestFirst.filter(isSoundBackup) : [];
   const surplus = Math.max(0, automatic.length - keep);
-  for (const { path } of [...mixed, ...sound].slice(0, surplus)) await rm(path).catch(() => {});
+  for (const { path } of [...unsound, ...sound].slice(0, surplus)) await rm(path).catch(() => {});
 }
 
+/** A missing file counts as deleted, unless its whole folder is missing, as on a disconnected drive. */
 export async function deleteBackupArchive(backupPath: string, backupsRoot?: unknown): Promise<void> {
-  const path = await findBackup(config().serverDir, backupPath, backupsRoot);
-  await withFolderTimeout(dirname(path), () => rm(path), WAKE_MS);
+  const path = checkedBackupPath(config().serverDir, backupPath, backupsRoot);
+  await checkFolderExists(dirname(path), WAKE_MS);
+  await withFolderTimeout(dirname(path), () => rm(path, { force: true }), WAKE_MS);
 }

@@ -16,7 +16,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { filesIn, putFiles } from '#node/folders/testing/files';
 import { isAlive } from '#node/processes';
-import { canMount, smallDisk } from '#node/testing/small-disk';
+import { canMount, readOnly, smallDisk } from '#node/testing/small-disk';
 import { installGame } from '../../../sandbox/game';
 import { zipOf } from '../../../sandbox/zip';
 import { type Fault, Setup } from './testing/setup';
@@ -170,6 +170,19 @@ describe('a restore', () => {
     rmSync(setup.folder, { recursive: true });
     expect((await setup.restore(service, backup)).status).toBe(200);
     expect(filesIn(setup.folder)).toEqual(old);
+  });
+
+  test.skipIf(!canMount)('changes nothing in a read-only folder, and says so', async () => {
+    const { folder } = setup;
+    putFiles(folder, OLD_WORLD);
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
+    const before = filesIn(folder);
+    using _disk = readOnly(folder);
+    const failure = { code: 'driveReadOnly', values: { path: folder } };
+    expect((await setup.restore(service, backup)).body).toMatchObject({ failure });
+    expect(filesIn(folder)).toEqual(before);
+    expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
   });
 
   test('first ends a game that a crashed service has left running', async () => {

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { chmod, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
@@ -22,7 +21,7 @@ import { logDebug, logError } from '../log';
 import { findBackup } from './backup-paths';
 import { runExclusively } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
-import { canBeArchived } from './exclusions';
+import { canBeArchived, RESOURCE_PACK_COPY } from './exclusions';
 import {
   endInterruptedRestore,
   isKeptIn,
@@ -63,6 +62,8 @@ const BEDROCK_CONFIG_FILES = [
 /** How long a restore may wait for a single file of its archive. Some files have many gigabytes. */
 const FILE_MS = 5 * 60_000;
 
+type IdentifiedRestore = RestoreRequest & { readonly restoreId: string };
+
 /** By restore id. A cancellation may arrive before the request that starts the restore. */
 const cancellations = new Map<string, AbortController>();
 
@@ -74,16 +75,33 @@ function cancellationOf(restoreId: string): AbortController {
 
 export const cancelRestore = (restoreId: string): void => cancellationOf(restoreId).abort();
 
+/** Reads what a backup says about its content. Throws if it is damaged, or no backup of this server. */
+async function inspectArchive(archive: string) {
+  const readDirectory = () => readBackupDirectory(archive);
+  const { rights, manifest = '' } = await withStepTimeout(dirname(archive), readDirectory, FILE_MS);
+  const world = await worldNameOf(config().serverDir);
+  const worldsOnly = worldOnlyFolders({ path: archive, names: [...rights.keys()] }, world);
+  return { rights, manifest, world, worldsOnly };
+}
+
+/** Finds out whether a backup can be restored, before its server is stopped. */
+export async function checkBackupArchive({
+  backupPath,
+  backupsRoot,
+}: Pick<RestoreRequest, 'backupPath' | 'backupsRoot'>): Promise<void> {
+  await inspectArchive(await findBackup(config().serverDir, backupPath, backupsRoot));
+}
+
 /**
  * Replaces the content of the server folder by that of a backup. Files that backups exclude stay, and so does a world
  * that the archive lacks. The server then uses the backup's world. A running game is stopped first and not started
  * again. After a failure or a cancellation the folder is unchanged.
  */
-export async function restoreBackupArchive(request: RestoreRequest): Promise<void> {
-  const { restoreId = randomUUID() } = request;
+export async function restoreBackupArchive(request: IdentifiedRestore): Promise<void> {
+  const { restoreId } = request;
   const { signal } = cancellationOf(restoreId);
   try {
-    await restoreUnlessCancelled({ ...request, restoreId }, signal);
+    await restoreUnlessCancelled(request, signal);
   } catch (error) {
     throw isAbort(error) ? new FailureError('restoreCancelled') : error;
   } finally {
@@ -91,10 +109,7 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
   }
 }
 
-async function restoreUnlessCancelled(
-  request: RestoreRequest & { readonly restoreId: string },
-  signal: AbortSignal,
-): Promise<void> {
+async function restoreUnlessCancelled(request: IdentifiedRestore, signal: AbortSignal): Promise<void> {
   const { restoreId } = request;
   const { serverDir } = config();
   const archive = await findBackup(serverDir, request.backupPath, request.backupsRoot);
@@ -109,10 +124,7 @@ async function restoreUnlessCancelled(
   };
   const restore = async () => {
     throwIfAborted(signal);
-    const readDirectory = () => readBackupDirectory(archive);
-    const { rights, manifest: text = '' } = await withStepTimeout(dirname(archive), readDirectory, FILE_MS);
-    const world = await worldNameOf(serverDir);
-    const worldsOnly = worldOnlyFolders({ path: archive, names: [...rights.keys()] }, world);
+    const { rights, manifest: text, world, worldsOnly } = await inspectArchive(archive);
     enter('stop_server_for_restore');
     try {
       await flushWorldForBackup();
@@ -126,7 +138,9 @@ async function restoreUnlessCancelled(
     // The user may have deleted the folder and restore it for that reason.
     const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
     const isWanted = (path: string) =>
-      !leftOut.includes(path) && (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
+      !leftOut.includes(path) &&
+      path !== RESOURCE_PACK_COPY &&
+      (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
     const names = [...rights.keys()].filter((name) => isWanted(entryPath(name)));
     const manifest = parseManifest(text);
     const backup = { archive, rights, manifest, isWanted, signal };

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { FastifyInstance } from 'fastify';
 import { messageOf } from '#node/errors';
@@ -14,7 +15,7 @@ import { createBackup, type FinishedBackup, runExclusively } from './create';
 import { holdWorld, releaseWorld } from './hold';
 import { endInterruptedRestore } from './linked-folders';
 import { deleteBackupArchive, listBackupArchives } from './list';
-import { cancelRestore, restoreBackupArchive } from './restore';
+import { cancelRestore, checkBackupArchive, restoreBackupArchive } from './restore';
 import { completeRestore } from './restored-content';
 import { trace } from './trace';
 import { findWorldOutside } from './world';
@@ -42,10 +43,16 @@ export function registerBackupRoutes(app: FastifyInstance): void {
       return { backup: finished.backup, problem: await problemOf(finished) };
     }),
   );
-  route(app, 'POST /backups/restore', ({ body }) => {
-    const backupPath = requirePath(body);
+  route(app, 'POST /backups/check', async ({ body }) => {
+    await checkBackupArchive({ ...body, backupPath: requirePath(body) });
+    return done;
+  });
+  route(app, 'POST /backups/restore', ({ body }, reply) => {
+    const request = { ...body, restoreId: body.restoreId ?? randomUUID(), backupPath: requirePath(body) };
+    // The host has ended. Its next run tells the user that nothing was restored.
+    reply.raw.once('close', () => reply.raw.writableFinished || cancelRestore(request.restoreId));
     return withLogging('POST /backups/restore', body, async () => {
-      await restoreBackupArchive({ ...body, backupPath });
+      await restoreBackupArchive(request);
       return done;
     });
   });

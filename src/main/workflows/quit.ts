@@ -17,6 +17,7 @@ import { publishServers } from '../services/online/server-rows';
 import { hasPendingTransfers, waitForUploads } from '../services/online/shared-worlds';
 import { stopAllMcServers } from '../services/servers/control-service';
 import { endCreations } from '../services/servers/creation';
+import { isFolderWorkUnderWay, untilFolderWorkEnds } from '../services/servers/list';
 import { stopAllServers } from '../services/servers/running';
 
 interface Quit extends Host {
@@ -61,8 +62,8 @@ export const quitSteps: readonly Step<Quit>[] = [
     },
   ),
   endsOnSecondRequest({
-    name: 'upload shared worlds',
-    run: uploadWorlds,
+    name: 'finish uploads and backups',
+    run: finishWork,
     after: ['end games and creations'],
     limitMs: 60 * 60_000, // usually ends earlier, unless an upload still makes progress
     skipFor,
@@ -115,14 +116,15 @@ export const quitSteps: readonly Step<Quit>[] = [
   },
 ];
 
-/** Shows the window, so that a user who quits from the tray sees the upload and can skip it. */
-async function uploadWorlds({ secondRequest }: Quit): Promise<void> {
-  if (hasPendingTransfers() && !secondRequest.aborted) {
+/** Shows the window, so that a user who quits from the tray sees the wait and can skip it. */
+async function finishWork({ secondRequest }: Quit): Promise<void> {
+  const folderWork = isFolderWorkUnderWay() ? untilFolderWorkEnds() : undefined;
+  if ((hasPendingTransfers() || folderWork) && !secondRequest.aborted) {
     currentMainWindow()
       ?.show()
       .catch((error) => console.error('[Window] Could not show the window:', error));
   }
-  await waitForUploads('Closing App', secondRequest);
+  await waitForUploads('Closing App', secondRequest, undefined, folderWork);
 }
 
 const secondRequest = new AbortController();

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { stubTemporaryFolder } from '#node/testing/machine';
+import type { RestoreState } from '#shared/types/contract/servers/backups';
 import type { BackupInfo } from '#shared/types/control/backups';
 import type { StoredServer } from '#shared/types/server-record';
 import { preload } from '../../../../../sandbox/preload';
@@ -18,7 +19,8 @@ let backups: typeof import('.');
 beforeAll(async () => {
   setup = await setUpServers();
   backups = await import('.');
-  backups.registerBackupHandlers();
+  const { restoreBackup } = await import('../../../workflows/restore-backup');
+  backups.registerBackupHandlers({ restoreWorkflow: restoreBackup });
   backups.followBackupSchedules();
 });
 afterAll(() => setup.leave());
@@ -28,6 +30,14 @@ const told = (id: string) =>
   setup.page
     .received<{ serverId: string; backups: readonly BackupInfo[] }>('backups-updated')
     .findLast(({ serverId }) => serverId === id)?.backups;
+/** How the last restore of a server has ended. */
+const ended = (id: string) =>
+  setup.page.until(() => {
+    const last = setup.page
+      .received<RestoreState>('restore-updated')
+      .findLast(({ serverId }) => serverId === id);
+    return last?.stage === 'ended' && last;
+  });
 const put = (folder: string, name: string, text: string) => {
   mkdirSync(join(folder, 'world'), { recursive: true });
   writeFileSync(join(folder, 'world', name), text);
@@ -76,9 +86,31 @@ it('makes, lists, restores and deletes backups of a running server', async () =>
     /^Successfully deleted backup \([\d.]+ K?B\)$/,
   );
   await setup.page.until(() => told('played')?.length === 0);
-  expect(await ask('delete-backup', made.path, 'played')).toMatch(
-    /^refused: Failed to delete backup: ENOENT/,
+});
+
+it('a damaged backup does not stop the server', async () => {
+  await setup.addServer('busy');
+  const { path } = JSON.parse(String(await ask('create-backup', 'busy')));
+  writeFileSync(path, readFileSync(path).subarray(0, -40));
+  await setup.runtime.startExistingServer('busy');
+  expect(await ask('restore-backup', path, 'busy')).toMatch(
+    / is damaged or incomplete and cannot be restored\. /,
   );
+  expect(setup.page.statuses('busy')).toEqual(['starting', 'online']);
+});
+
+it('clears a backup from the list that was deleted outside, but none on a disconnected drive', async () => {
+  const backupPath = join(setup.folder, 'drive', 'backups');
+  await setup.addServer('cleared', { backupPath });
+  const path = join(backupPath, 'gone.zip');
+  putFiles(backupPath, { 'kept.zip': '' });
+  expect(await ask('delete-backup', path, 'cleared')).toBe('Successfully deleted backup (0 B)');
+  renameSync(join(setup.folder, 'drive'), join(setup.folder, 'unplugged drive'));
+  const isMissing = `${backupPath} is not there.`;
+  expect(await ask('delete-backup', path, 'cleared')).toContain(isMissing);
+  expect(await ask('subscribe-backups', 'cleared')).toMatchObject({
+    error: expect.stringContaining(isMissing),
+  });
 });
 
 it('deletes no old backups in a folder that another server uses too', async () => {
@@ -132,6 +164,24 @@ it('a folder cannot be moved or removed during its backup, but the server can st
   });
   await setup.runtime.stopExistingServer('large', { waitForFullState: true });
   expect(JSON.parse(String(await backup))).toHaveProperty('path');
+});
+
+it('the application waits for a running backup before it ends', async () => {
+  const folder = await setup.addServer('closing');
+  for (let part = 0; part < 20; part++)
+    put(folder, `${part}.dat`, Math.random().toString(36).repeat(100_000));
+  const { quitSteps } = await import('../../../workflows/quit');
+  const step = quitSteps.find(({ name }) => name === 'finish uploads and backups');
+  const backup = ask('create-backup', 'closing').then((made) => JSON.parse(String(made)));
+  await vi.waitFor(() => expect(setup.list.isBackupUnderWay('closing')).toBe(true), { interval: 1 });
+  const { signal } = new AbortController();
+  const end = Promise.resolve(step?.run({ secondRequest: signal } as never, signal));
+  expect(await Promise.race([backup, end])).toHaveProperty('path');
+  await end;
+  expect(setup.page.received('AUTH_SIGN_OUT_WAIT')).toMatchObject([
+    { header: 'Closing App' },
+    { done: true },
+  ]);
 });
 
 it('makes no backup while the new version of a shared world replaces the old one', async () => {
@@ -251,7 +301,9 @@ it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>
   const id = what.replace(/\W+/g, '-');
   const mod = { type: 'mod', source: 'modrinth', id: 'L', name: 'Lantern', fileName: 'l.jar' } as const;
   const required_mods = [mod];
-  const folder = await setup.addServer(id, { version: '1.21.11', required_mods });
+  const record = { version: '1.21.11', required_mods, vezorivariveContentEnabled: isNoted };
+  const folder = await setup.addServer(id, record);
+  if (!isNoted) putFiles(folder, { 'mods/vezorivarive-content-mod.jar': 'with blocks' });
   putFiles(join(folder, 'world'), javaWorldFiles({ version: '1.21.10' }));
   const sha512 = createHash('sha512')
     .update(readFileSync(join(folder, 'server.jar')))
@@ -262,13 +314,13 @@ it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>
   const { path } = JSON.parse(String(await ask('create-backup', id)));
   await setup.services.stopMcServerForDir(folder);
   const later = { version: '1.21.1', required_mods: [], removedJars: ['l.jar'], playedVersion: '1.21.1' };
-  await setup.list.updateServerInList(id, later);
+  await setup.list.updateServerInList(id, { ...later, vezorivariveContentEnabled: false });
   await run(id, path);
-  const { removedJars, playedVersion, ...record } = (await setup.list.getServerRecord(id)) ?? {};
-  expect([removedJars, playedVersion, record]).toEqual([
+  const { removedJars, playedVersion, ...restored } = (await setup.list.getServerRecord(id)) ?? {};
+  expect([removedJars, playedVersion, restored]).toEqual([
     undefined,
     undefined,
-    expect.objectContaining({ version, required_mods }),
+    expect.objectContaining({ version, required_mods, vezorivariveContentEnabled: true }),
   ]);
   expect(readdirSync(folder).join()).not.toContain('restored-content');
 });
@@ -286,7 +338,10 @@ it('asks before an older game opens a restored newer world', async () => {
   };
   const path = join(folder, 'backups', 'by hand.zip');
   expect(await ask('restore-backup', path, 'older')).toMatchObject({ question });
-  expect(setup.page.statuses('older').at(-1)).toBe('offline');
+  expect(await ended('older')).toMatchObject({
+    isRestored: true,
+    start: { success: false, failure: question },
+  });
   expect((await setup.list.getServerRecord('older'))?.version).toBe('1.21.1');
 
   await restoreUnattended('older', path);

@@ -12,18 +12,14 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { analyticsService } from '../../app/analytics';
 import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
-import {
-  cancelRestore,
-  deleteBackup,
-  listBackups,
-  performBackup,
-  restoreBackup,
-  untilSettled,
-} from './archives';
+import { forgetRestoreState } from '../list';
+import { deleteBackup, listBackups, performBackup, untilSettled } from './archives';
+import { cancelRestore, type RestoreWorkflow, restoreBackup } from './restore';
 import { updateBackupSchedule } from './schedule';
 import { registerBackupsSubscriptionHandlers, sendBackups } from './subscriptions';
 
 export { backupsOf, untilSettled } from './archives';
+export { checkBackup, type RestoreWorkflow, restoreFiles, startAgain, stopServer } from './restore';
 export { followBackupSchedules, runDueBackups } from './schedule';
 
 /** The error message for the user. */
@@ -74,9 +70,14 @@ async function createBackup(serverId: string, type: BackupType, keep?: number): 
   }
 }
 
-async function restore(path: string, serverId: string, fullRestore: boolean): Promise<Failure | undefined> {
+async function restore(
+  workflow: RestoreWorkflow,
+  path: string,
+  serverId: string,
+  fullRestore: boolean,
+): Promise<Failure | undefined> {
   try {
-    const question = await restoreBackup(path, serverId, fullRestore);
+    const question = await restoreBackup(workflow, { serverId, backupPath: path, fullRestore });
     // The event has a field for the number of files, which is not counted.
     void analyticsService.track('backup_restored', { serverId, path, restoredItems: 0 });
     return question;
@@ -106,16 +107,24 @@ async function remove(path: string, serverId: string): Promise<string> {
   return size;
 }
 
-export function registerBackupHandlers(): void {
+export function registerBackupHandlers({
+  restoreWorkflow,
+}: {
+  readonly restoreWorkflow: RestoreWorkflow;
+}): void {
   handle(IPC_CHANNELS.CREATE_BACKUP, async (_event, serverId, type = 'manual', keep) =>
     JSON.stringify(await createBackup(serverId, type, keep)),
   );
   handle(IPC_CHANNELS.RESTORE_BACKUP, async (_event, path, serverId, fullRestore = false) => {
-    const question = await restore(path, serverId, fullRestore);
+    const question = await restore(restoreWorkflow, path, serverId, fullRestore);
     return { success: true, message: 'Backup restored successfully.', ...(question && { question }) };
   });
-  handle(IPC_CHANNELS.CANCEL_RESTORE, async (_event, serverId) => {
-    await cancelRestore(serverId);
+  handle(IPC_CHANNELS.CANCEL_RESTORE, (_event, serverId) => {
+    cancelRestore(serverId);
+    return { success: true };
+  });
+  handle(IPC_CHANNELS.RESTORE_SHOWN, async (_event, restoreId) => {
+    await forgetRestoreState(restoreId);
     return { success: true };
   });
   handle(

@@ -10,12 +10,13 @@ import {
   withoutServerProperties,
 } from '#shared/rules/server-properties';
 import type { ResourcePackChange } from '#shared/types/contract/servers/resource-packs';
-import type { ResourcePackRecord, ServerRecord } from '#shared/types/server-record';
+import type { ResourcePackRecord, ServerRecord, StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
-import { getServerListSnapshot, getServerRecord, updateServerInList } from '../list';
+import { checkFolderTakesChanges, getServerListSnapshot, getServerRecord, updateServerInList } from '../list';
+import { showWarningInConsole } from '../live';
 import { changeServerProperties } from '../properties';
 import { deletePack } from './pack-service';
-import { forgetToken, keepToken, tokenOf } from './tokens';
+import { forgetToken, keepToken, moveTokenToStore, tokenOf } from './tokens';
 
 const RESOURCE_PACK_PROPERTY_KEYS = [
   'resource-pack',
@@ -46,19 +47,28 @@ const offering =
       ...(!('resource-pack-prompt' in present.properties) && { 'resource-pack-prompt': PROMPT }),
     });
 
+/** Offers the server's pack again if its settings were made anew without it. */
+export async function offerPack({ id, serverPath, resourcePack }: StoredServer): Promise<void> {
+  if (!resourcePack || !serverPath) return;
+  await changeServerProperties({ id, serverPath }, (present) =>
+    present.properties['resource-pack'] ? present : offering(resourcePack)(present),
+  );
+}
+
 type ServerWithFolder = ServerRecord & { readonly serverPath: string };
 
 /** The local copy of the pack. The path in the record of a copied server may still name the original's folder. */
 export const localPackOf = ({ serverPath }: Pick<ServerWithFolder, 'serverPath'>): string =>
   join(serverPath, '.vezorivarive', 'resource-pack.zip');
 
-/** Finds a server, and throws if it cannot have a resource pack. */
+/** Finds a server, and throws if it cannot have a resource pack or its folder is missing. */
 export async function serverForPack(serverId: string): Promise<ServerWithFolder> {
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('resourcePackServerNotFound');
   const { serverType, serverPath } = server;
   if (serverType === 'bedrock') throw new FailureError('resourcePackNotForBedrock');
   if (!serverPath) throw new FailureError('resourcePackFolderNotFound');
+  await checkFolderTakesChanges(server);
   return { ...server, serverPath };
 }
 
@@ -102,11 +112,15 @@ export async function deleteHostedPack(pack: ResourcePackRecord, serverId: strin
   await deletePack(pack.id, token);
 }
 
-export const sendPackChange = (
+/** Tells the user about a changed pack, also in the server's console, where the message stays readable. */
+export function sendPackChange(
   serverId: string,
   reason: ResourcePackChange['reason'],
   { message, failure }: FailureError,
-): void => sendToRenderer('resource-pack-changed', { serverId, reason, message, failure });
+): void {
+  if (reason !== 'removed-by-user') showWarningInConsole(serverId, failure);
+  sendToRenderer('resource-pack-changed', { serverId, reason, message, failure });
+}
 
 /** Removes a pack from a server, unless it was already replaced. */
 export const clearPack = (
@@ -120,6 +134,7 @@ export const clearPack = (
     if (server?.resourcePack?.id !== packId) return;
     const { serverPath } = server;
     if (serverPath) {
+      await checkFolderTakesChanges(server); // the settings of a missing folder look empty
       await changeServerProperties({ id: serverId, serverPath }, (present) =>
         withoutServerProperties(present, RESOURCE_PACK_PROPERTY_KEYS),
       );
@@ -133,8 +148,8 @@ export const clearPack = (
 
 /** Moves the token out of the record, where earlier versions saved it. */
 export async function keepTokenApart(serverId: string, pack: ResourcePackRecord): Promise<void> {
+  await moveTokenToStore(pack);
   if (!pack.deleteToken) return;
-  await keepToken(pack.id, pack.deleteToken);
   await updateServerInList(serverId, ({ resourcePack }) => {
     const { deleteToken: _kept, ...others } = resourcePack ?? pack;
     return { resourcePack: resourcePack && others };

@@ -3,11 +3,13 @@ import { FailureError } from '#node/failure';
 import { exists } from '#node/paths';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
-import { getServerRecord, readServerList } from '../list';
+import { checkFolderTakesChanges, getServerRecord, readServerList } from '../list';
 import { validatePackFile } from './archive';
 import { clearPack, deleteHostedPack, keepTokenApart, localPackOf, sendPackChange } from './configuration';
 import { packStatus } from './pack-service';
 import { cancelUpload, isUploading, uploadResourcePack } from './upload';
+
+export { offerPack } from './configuration';
 
 const SWEEP_MS = 24 * 60 * 60 * 1000;
 
@@ -16,6 +18,7 @@ async function removeResourcePack(serverId: string): Promise<void> {
   if (!server) throw new FailureError('resourcePackServerNotFound');
   const { resourcePack } = server;
   if (!resourcePack) throw new FailureError('resourcePackNoneThere');
+  if (server.serverPath) await checkFolderTakesChanges(server);
   await deleteHostedPack(resourcePack, serverId);
   const notice = new FailureError('resourcePackTakenAway', { pack: resourcePack.packName });
   await clearPack(serverId, resourcePack.id, 'removed-by-user', notice);
@@ -47,6 +50,7 @@ export async function reconcileResourcePack(serverId: string): Promise<void> {
     await clearPack(serverId, pack.id, 'removed-by-admin', notice);
     return;
   }
+  await checkFolderTakesChanges(server); // a disconnected drive does not mean that the copy is gone
   const copy = localPackOf({ serverPath: server.serverPath });
   if (!pack.localPath || !(await exists(copy))) {
     await clearPack(serverId, pack.id, 'expired-cleared', new FailureError('resourcePackExpired', named));

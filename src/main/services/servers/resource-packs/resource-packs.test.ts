@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type {
@@ -11,6 +11,26 @@ import { resourcePacks } from '../../../../../sandbox/stand-ins/resource-packs';
 import { zipOf } from '../../../../../sandbox/zip';
 import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../running/testing/window';
+
+/** The system's store for secrets, or undefined while there is none. */
+let secrets: Map<string, Uint8Array> | undefined;
+vi.mock('@napi-rs/keyring', () => {
+  const store = () => {
+    if (!secrets) throw new Error('There is no store');
+    return secrets;
+  };
+  return {
+    AsyncEntry: class {
+      constructor(
+        _service: string,
+        readonly name: string,
+      ) {}
+      getSecret = async () => store().get(this.name);
+      setSecret = async (secret: Uint8Array) => void store().set(this.name, secret);
+      deleteCredential = async () => store().delete(this.name);
+    },
+  };
+});
 
 const MB = 1024 * 1024;
 const service = resourcePacks();
@@ -58,6 +78,20 @@ const propertiesOf = ({ serverPath }: { serverPath: string }) =>
   readFileSync(join(serverPath, 'server.properties'), 'utf8');
 const changes = () => page.received<ResourcePackChange>('resource-pack-changed').map(({ reason }) => reason);
 
+it('keeps tokens in the store for secrets of the system, if there is one', async () => {
+  secrets = new Map();
+  const server = await addServer();
+  await upload(server.id);
+  const id = await idOf(server.id);
+  expect(String(Buffer.from(secrets.get(id) ?? ''))).toContain('token of');
+  expect(readFileSync(join(folder, 'user-data', 'resource-pack-tokens.json'), 'utf8')).not.toContain(
+    'token of',
+  );
+  await remove(server.id);
+  expect([service.packs.has(id), secrets.size]).toEqual([false, 0]);
+  secrets = undefined;
+});
+
 it('sets, replaces and removes the pack of a server', async () => {
   const server = await addServer({}, '# Mine\nrequire-resource-pack=true\nmotd=Hi');
   const answer = (await upload(server.id)) as { pack: { id: string; url: string; sha1: string } };
@@ -89,6 +123,30 @@ resource-pack-prompt={"text":"This server uses a custom resource pack."}`);
   // The token allows deleting the pack, so it must stay secret.
   expect(JSON.stringify(page.messages)).not.toContain('token of');
   expect(readFileSync(join(folder, 'user-data', 'servers.json'), 'utf8')).not.toContain('token of');
+});
+
+it('forgets no pack while the drive of its server is disconnected', async () => {
+  const server = await addServer();
+  await upload(server.id);
+  const pack = await packIn(server.id);
+  renameSync(server.serverPath, join(folder, 'unplugged'));
+  const hosted = service.packs.get(pack?.id ?? '');
+  const failure = { code: 'serverFolderMissing' };
+  expect(await remove(server.id)).toMatchObject({ success: false, failure });
+  expect(await upload(server.id)).toMatchObject({ success: false, failure });
+  if (hosted) hosted.status = 'expired';
+  expect(await check(server.id)).toMatchObject({ success: false, failure });
+  expect([await packIn(server.id), service.packs.has(pack?.id ?? ''), changes()]).toEqual([pack, true, []]);
+});
+
+it('offers the pack again when the settings were made anew', async () => {
+  const server = await addServer();
+  await upload(server.id);
+  const offered = propertiesOf(server);
+  writeFileSync(join(server.serverPath, 'server.properties'), 'motd=Hi\nresource-pack=\n');
+  const { offerPack } = await import('.');
+  await offerPack((await list.getServerRecord(server.id)) as StoredServer);
+  expect(propertiesOf(server)).toContain(/^resource-pack=.+$/m.exec(offered)?.[0]);
 });
 
 it('uploads a large pack in parts', async () => {

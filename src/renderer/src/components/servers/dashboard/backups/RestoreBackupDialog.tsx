@@ -26,6 +26,11 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
   const { close } = useDialogWork({ item: backup.path, open, onClose });
   const work = useBackupWork(server.id);
   const isRestoring = useIsRestoring(server.id, backup);
+  const begin = async () => {
+    const isDone = await restore(server, backup, isFull);
+    setIsCancelling(false);
+    if (isDone) close();
+  };
   const isRunningNow = useLiveStatus(server.id, ({ status }) => status !== 'offline') ?? false;
   // The restore stops the server, but the text must stay as it was when the dialog opened.
   const [isRunning, setIsRunning] = useState(isRunningNow);
@@ -54,7 +59,7 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
             variant="main"
             disabled={work !== undefined && !isRestoring}
             loading={isRestoring}
-            onClick={() => void restore(server, backup, isFull, close).finally(() => setIsCancelling(false))}
+            onClick={() => void begin()}
           >
             <History aria-hidden />
             {t(isRestoring ? 'backups.restoring' : 'backups.restoreAction')}

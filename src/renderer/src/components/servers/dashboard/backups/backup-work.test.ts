@@ -1,124 +1,119 @@
 import { toast } from 'sonner';
-import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import type { RestoreState } from '#shared/types/contract/servers/backups';
 import type { BackupInfo } from '#shared/types/control/backups';
 import type { ServerRecord } from '#shared/types/server-record';
 import { textsReady } from '../../../../locales/i18n';
-import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
-import { cancelRestore, restore } from './backup-work';
+import { backUpBefore, isRestoringServer, onRestoreUpdated, restore } from './backup-work';
 
 beforeAll(() => textsReady);
+beforeEach(() => {
+  vi.stubGlobal('requestAnimationFrame', setTimeout);
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
+});
 afterEach(() => {
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
-it.each([
+const damaged = { code: 'backupDamaged', values: { file: 'a.zip' } } as const;
+const cancelled = { code: 'restoreCancelled', values: {} } as const;
+const newer = {
+  code: 'restoredWorldIsNewer',
+  values: { server: 'a', version: '1.21.1', playedWith: '1.21.11' },
+} as const;
+const isOff = { code: 'restoredServerIsOff', values: { server: 'a', file: 'a.zip' } } as const;
+const started = { success: true } as const;
+
+it.each<[string, Partial<RestoreState>, 'success' | 'info' | 'warning' | 'error', string, RegExp, string?]>([
+  ['a restored server', { isRestored: true }, 'success', 'Backup restored', /^a\.zip$/],
   [
-    'online',
-    true,
-    ['check-path-exists', 'stop-existing-server', 'start-existing-server'],
+    'one that runs again',
+    { isRestored: true, start: started },
+    'success',
+    'Server started',
+    / now running\.$/,
+  ],
+  [
+    'one whose game is too old for the world',
+    { isRestored: true, start: { success: false, error: '', failure: newer } },
+    'warning',
+    'Backup restored',
+    /last played with Minecraft 1\.21\.11, and a has 1\.21\.1\./,
+    'Start anyway',
+  ],
+  [
+    'one that was left off',
+    { isRestored: true, failure: isOff },
+    'warning',
+    'Backup restored',
+    /ended before/,
+    'Start',
+  ],
+  [
+    'a damaged backup',
+    { failure: damaged },
+    'error',
+    'Backup restoration failed',
+    /as it was\. Choose another backup\.$/,
+  ],
+  [
+    'a damaged backup, with the server running again',
+    { failure: damaged, start: started },
+    'error',
+    'Backup restoration failed',
     / Your Minecraft server is now running\.$/,
   ],
   [
-    'online',
-    false,
-    ['check-path-exists', 'stop-existing-server', 'start-existing-server'],
+    'a cancelled restore, after which the server does not start',
+    { failure: cancelled, start: { success: false, error: 'no' } },
+    'info',
+    'Restore cancelled',
     / Please start manually\.$/,
   ],
-  ['offline', true, ['check-path-exists'], /cut off$/],
-] as const)(
-  'after a failed restore, a server that was %s returns to that state (starts: %s)',
-  async (...row) => {
-    const [status, starts, expected, description] = row;
-    const id = `${status} ${starts}`;
-    const asked: string[] = [];
-    const invoke = async (channel: string) => {
-      asked.push(channel);
-      return { success: starts || channel !== 'start-existing-server', error: 'no', exists: true };
-    };
-    const restoreBackup = () => Promise.reject(new Error('The archive is cut off'));
-    vi.stubGlobal('requestAnimationFrame', setTimeout);
-    vi.stubGlobal('cancelAnimationFrame', clearTimeout);
-    vi.stubGlobal('window', { hostBridge: { ipc: { invoke }, restoreBackup } });
-    useServerStatusStore.setState({ statuses: new Map([[id, { status }]]) } as never);
-    const error = vi.spyOn(toast, 'error');
-    const onRestored = vi.fn();
-    await restore({ id } as ServerRecord, { path: '/a.zip', name: 'a' } as BackupInfo, false, onRestored);
-    expect(asked).toEqual(expected);
-    expect(onRestored).not.toHaveBeenCalled();
-    expect(error).toHaveBeenLastCalledWith('Backup restoration failed', {
-      id: `restore ${id}`,
-      description: expect.stringMatching(description),
-    });
-  },
-);
-
-it('a server with a restored world that is too new starts only when the user confirms', async () => {
-  const asked: string[] = [];
-  const invoke = async (channel: string) => {
-    asked.push(channel);
-    return { success: true, exists: true };
-  };
-  const values = { server: 'a', version: '1.21.1', playedWith: '1.21.11' };
-  const restoreBackup = async () => ({ question: { code: 'restoredWorldIsNewer', values } });
-  vi.stubGlobal('requestAnimationFrame', setTimeout);
-  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
-  vi.stubGlobal('window', { hostBridge: { ipc: { invoke }, restoreBackup } });
-  useServerStatusStore.setState({ statuses: new Map([['newer', { status: 'online' }]]) } as never);
-  const warning = vi.spyOn(toast, 'warning');
-  const backup = { path: '/a.zip', name: 'a' } as BackupInfo;
-  await restore({ id: 'newer' } as ServerRecord, backup, false, () => {});
-  expect(asked).toEqual(['check-path-exists', 'stop-existing-server']);
-  const { description, action } = warning.mock.lastCall?.[1] ?? {};
-  expect(description).toMatch(/last played with Minecraft 1\.21\.11, and a has 1\.21\.1\./);
-  (action as unknown as { onClick: () => void }).onClick();
-  await expect
-    .poll(() => asked)
-    .toEqual(['check-path-exists', 'stop-existing-server', 'start-existing-server']);
-});
-
-it('a restore cancelled while the server stops never begins, and the server starts again', async () => {
-  const asked: string[] = [];
-  const restoreBackup = vi.fn();
-  const invoke = async (channel: string) => {
-    asked.push(channel);
-    if (channel === 'stop-existing-server') await cancelRestore('regretted');
-    return { success: true, exists: true };
-  };
-  vi.stubGlobal('requestAnimationFrame', setTimeout);
-  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
-  vi.stubGlobal('window', { hostBridge: { ipc: { invoke }, restoreBackup } });
-  useServerStatusStore.setState({ statuses: new Map([['regretted', { status: 'online' }]]) } as never);
-  const onEnd = vi.fn();
-  await restore(
-    { id: 'regretted' } as ServerRecord,
-    { path: '/a.zip', name: 'a' } as BackupInfo,
-    false,
-    onEnd,
-  );
-  expect(restoreBackup).not.toHaveBeenCalled();
-  expect(asked).toEqual([
-    'check-path-exists',
-    'stop-existing-server',
-    'cancel-restore',
-    'start-existing-server',
-  ]);
-  expect(onEnd).toHaveBeenCalled();
-});
-
-it('a missing backup does not stop the server', async () => {
-  const asked: string[] = [];
-  const invoke = async (channel: string) => {
-    asked.push(channel);
-    return { exists: false };
-  };
-  vi.stubGlobal('requestAnimationFrame', setTimeout);
-  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
+])('shows how a restore ended: %s', (_case, end, kind, title, description, action) => {
+  const invoke = vi.fn(async () => ({ success: true }));
   vi.stubGlobal('window', { hostBridge: { ipc: { invoke } } });
-  useServerStatusStore.setState({ statuses: new Map([['played', { status: 'online' }]]) } as never);
-  const error = vi.spyOn(toast, 'error');
-  const backup = { path: '/moved/a.zip', name: 'a' } as BackupInfo;
-  await restore({ id: 'played' } as ServerRecord, backup, false, () => {});
-  expect(asked).toEqual(['check-path-exists']);
-  expect(error.mock.lastCall?.[1]).toMatchObject({ description: 'Backup file not found: /moved/a.zip' });
+  const showToast = vi.spyOn(toast, kind);
+  const state = {
+    restoreId: 'r',
+    serverId: 's',
+    backupPath: '/backups/a.zip',
+    wasRunning: false,
+    isRestored: false,
+  };
+  onRestoreUpdated({ ...state, stage: 'restoring' });
+  expect(isRestoringServer('s')).toBe(true);
+  onRestoreUpdated({ ...state, ...end, stage: 'ended' });
+  expect(isRestoringServer('s')).toBe(false);
+  expect(invoke).toHaveBeenCalledWith('restore-shown', 'r');
+  expect(showToast).toHaveBeenLastCalledWith(
+    title,
+    expect.objectContaining({ id: 'restore r', description: expect.stringMatching(description) }),
+  );
+  expect(showToast.mock.lastCall?.[1]?.action).toEqual(action && expect.objectContaining({ label: action }));
+});
+
+it.each([
+  ['is done', async () => ({}), true],
+  ['was cancelled', () => Promise.reject(Object.assign(new Error(), { failure: cancelled })), true],
+  ['has failed', () => Promise.reject(Object.assign(new Error(), { failure: damaged })), false],
+])('the dialog closes when a restore %s', async (_case, restoreBackup, expected) => {
+  vi.stubGlobal('window', { hostBridge: { restoreBackup } });
+  expect(await restore({ id: 's' } as ServerRecord, { path: '/a.zip' } as BackupInfo, false)).toBe(expected);
+});
+
+it.each([
+  ['worldNotInBackup', false],
+  ['worldSavedMeanwhile', false],
+  ['filesNotInBackup', true],
+  ['backupFolderShared', true],
+])('a risky change follows a backup with the problem %s: %s', async (code, goesOn) => {
+  const createBackup = async () => JSON.stringify({ path: '', size: '', problem: { code, values: {} } });
+  vi.stubGlobal('window', { hostBridge: { createBackup } });
+  const made = backUpBefore({ id: 's', name: 's' } as ServerRecord).then(
+    () => true,
+    () => false,
+  );
+  expect(await made).toBe(goesOn);
 });

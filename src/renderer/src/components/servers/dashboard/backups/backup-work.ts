@@ -2,7 +2,7 @@ import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { BackupSchedule } from '#shared/rules/backup-schedule';
 import type { Failure } from '#shared/texts/failures';
-import type { CreatedBackup } from '#shared/types/contract/servers/backups';
+import type { CreatedBackup, RestoreState } from '#shared/types/contract/servers/backups';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
@@ -11,7 +11,6 @@ import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { failureIn } from '../../../../locales/useHostTexts';
 import { controlServer } from '../../shared/server-controls';
-import { isRunningOrStarting, stopCompletely } from '../../shared/stop-completely';
 
 /** 'choose' is the time in which the user picks a folder for a move. */
 type BackupWork = 'backup' | 'choose' | 'move' | 'restore';
@@ -38,6 +37,12 @@ export const isRestoringServer = (serverId: string): boolean =>
 const mark = (serverId: string, running: RunningWork) =>
   useBackupsStore.setState(new Map(useBackupsStore.getState()).set(serverId, running), true);
 
+function unmark(serverId: string): void {
+  const works = new Map(useBackupsStore.getState());
+  works.delete(serverId);
+  useBackupsStore.setState(works, true);
+}
+
 /** Runs one work at a time for each server, because each needs exclusive access to the backups. */
 async function during(serverId: string, running: RunningWork, run: () => Promise<unknown>): Promise<void> {
   if (useBackupsStore.getState().has(serverId)) return;
@@ -45,9 +50,7 @@ async function during(serverId: string, running: RunningWork, run: () => Promise
   try {
     await run();
   } finally {
-    const works = new Map(useBackupsStore.getState());
-    works.delete(serverId);
-    useBackupsStore.setState(works, true);
+    unmark(serverId);
   }
 }
 
@@ -75,111 +78,127 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
     }
   });
 
+/** Problems of backups that do not hold one whole state of the world. */
+const UNSOUND: readonly Failure['code'][] = ['worldNotInBackup', 'worldSavedMeanwhile'];
+
 /** Makes a backup before a risky change. Throws when the world is not in a backup afterwards. */
 export async function backUpBefore({ id, name }: ServerRecord): Promise<void> {
   const created = JSON.parse(await host().createBackup(id, 'manual')) as CreatedBackup;
   if (!('skipped' in created)) {
-    const isWorldMissing = created.problem && created.problem.code !== 'filesNotInBackup';
-    if (isWorldMissing) throw { failure: created.problem };
+    if (created.problem && UNSOUND.includes(created.problem.code)) throw { failure: created.problem };
     return;
   }
   throw { failure: created.failure ?? { code: 'serverBeingBackedUp', values: { server: name } } };
 }
 
-const CANCELLED: { readonly failure: Failure } = { failure: { code: 'restoreCancelled', values: {} } };
-
-/** The servers whose restore was cancelled. */
-const cancelled = new Set<string>();
-
 /** Cancels a restore, unless it has already begun to replace the server's files. */
 export async function cancelRestore(serverId: string): Promise<void> {
-  cancelled.add(serverId);
   await host()
     .ipc.invoke(IPC_CHANNELS.CANCEL_RESTORE, serverId)
     .catch((problem) => toastFailure(t('common.error'), problem));
 }
 
 /**
- * Restores a backup, and starts the server again if it was running, also after a failure. `onEnd` is called
- * when the files are restored or the restore was cancelled.
+ * Restores a backup. The host runs the restore, and `onRestoreUpdated` shows it. Resolves with true when the files are
+ * restored or the user has cancelled.
  */
-export const restore = (
-  { id: serverId }: ServerRecord,
-  { path, name }: BackupInfo,
+export async function restore(
+  { id }: ServerRecord,
+  { path }: BackupInfo,
   fullRestore: boolean,
-  onEnd: () => void,
-): Promise<void> =>
-  during(serverId, { work: 'restore', backup: path }, async () => {
-    const id = `restore ${serverId}`;
-    const questionId = `${id} question`;
-    toast.dismiss(questionId); // from the previous restore
-    const wasRunning = isRunningOrStarting(serverId);
-    cancelled.delete(serverId);
-    try {
-      const { exists } = await host().ipc.invoke(IPC_CHANNELS.CHECK_PATH_EXISTS, path);
-      if (!exists) throw { failure: { code: 'backupNotThere', values: { path } } satisfies Failure };
-    } catch (problem) {
-      return toastFailure(t('dashboard:backups.restoreFailed'), problem, { id });
-    }
-    try {
-      if (wasRunning) {
-        toast.loading(t('dashboard:backups.stoppingServer'), {
-          id,
-          description: t('dashboard:backups.stoppingServerDesc'),
-        });
-        await stopCompletely(serverId);
-      }
-    } catch (problem) {
-      return toastFailure(t('dashboard:backups.errorStoppingServer'), problem, { id });
-    }
-    let question: Failure | undefined;
-    try {
-      toast.loading(t('dashboard:backups.restoringBackupToast'), {
-        id,
-        description: t('dashboard:backups.restoringBackupDesc', { name }),
-      });
-      if (cancelled.has(serverId)) throw CANCELLED;
-      question = (await host().restoreBackup(path, serverId, fullRestore)).question;
-    } catch (problem) {
-      const reason = failureText(problem);
-      const isCancelled = failureIn(problem).code === 'restoreCancelled';
-      if (isCancelled) onEnd();
-      const title = t(isCancelled ? 'dashboard:backups.restoreCancelled' : 'dashboard:backups.restoreFailed');
-      const showToast = isCancelled ? toast.info : toast.error;
-      if (!wasRunning) return showToast(title, { id, description: reason });
-      // A failed restore leaves the folder unchanged, so the server can start again.
-      toast.loading(t('dashboard:backups.startingServer'), { id, description: reason });
-      const end = (await controlServer(serverId, 'start'))
-        ? t('dashboard:backups.serverStartedDesc')
-        : t('dashboard:backups.restoreFailedManualRestart');
-      return showToast(title, { id, description: `${reason} ${end}` });
-    }
-    onEnd();
-    if (question) {
-      const start = () => void controlServer(serverId, 'start');
-      toast.dismiss(id);
-      return toast.warning(t('dashboard:backups.backupRestored'), {
-        id: questionId,
-        description: failureText({ failure: question }),
-        duration: Number.POSITIVE_INFINITY,
-        classNames: BUTTON_BELOW,
-        action: { label: t('javaSecurity.startAnyway'), onClick: start },
-      });
-    }
-    const showRestored = () =>
-      toast.success(t('dashboard:backups.backupRestored'), { id, description: name });
-    if (!wasRunning) return showRestored();
+): Promise<boolean> {
+  if (useBackupsStore.getState().has(id)) return false;
+  return host()
+    .restoreBackup(path, id, fullRestore)
+    .then(
+      () => true,
+      (problem) => failureIn(problem).code === 'restoreCancelled',
+    );
+}
+
+/** Shows a running restore and how it ended, also in a page that was loaded later. */
+export function onRestoreUpdated(restoring: RestoreState): void {
+  const { restoreId, serverId, backupPath, stage } = restoring;
+  const id = `restore ${restoreId}`;
+  if (stage === 'ended') {
+    unmark(serverId);
+    showRestoreEnd(id, restoring);
+    void host()
+      .ipc.invoke(IPC_CHANNELS.RESTORE_SHOWN, restoreId)
+      .catch(() => {});
+    return;
+  }
+  mark(serverId, { work: 'restore', backup: backupPath });
+  if (stage === 'stopping') {
+    toast.loading(t('dashboard:backups.stoppingServer'), {
+      id,
+      description: t('dashboard:backups.stoppingServerDesc'),
+    });
+  } else if (stage === 'restoring') {
+    toast.loading(t('dashboard:backups.restoringBackupToast'), {
+      id,
+      description: t('dashboard:backups.restoringBackupDesc', { name: nameOf(backupPath) }),
+    });
+  } else {
     toast.loading(t('dashboard:backups.startingServer'), {
       id,
-      description: t('dashboard:backups.startingServerWithRestoredData'),
+      description: restoring.isRestored
+        ? t('dashboard:backups.startingServerWithRestoredData')
+        : failureText(restoring),
     });
-    // `controlServer` itself tells the user why the server does not start.
-    if (!(await controlServer(serverId, 'start'))) return showRestored();
-    toast.success(t('dashboard:backups.serverStarted'), {
+  }
+}
+
+const nameOf = (path: string): string => path.replace(/^.*[/\\]/, '');
+
+function showRestoreEnd(
+  id: string,
+  { serverId, backupPath, isRestored, failure, start }: RestoreState,
+): void {
+  if (!isRestored) {
+    const isCancelled = failure?.code === 'restoreCancelled';
+    const started =
+      start &&
+      t(
+        start.success
+          ? 'dashboard:backups.serverStartedDesc'
+          : 'dashboard:backups.restoreFailedManualRestart',
+      );
+    const showToast = isCancelled ? toast.info : toast.error;
+    showToast(t(isCancelled ? 'dashboard:backups.restoreCancelled' : 'dashboard:backups.restoreFailed'), {
       id,
-      description: t('dashboard:backups.serverStartedDesc'),
+      description: [failureText({ failure }), started].filter(Boolean).join(' '),
+      duration: isCancelled ? undefined : Number.POSITIVE_INFINITY,
     });
-  });
+    return;
+  }
+  const problem = start?.success === false ? start : failure && { failure };
+  if (problem) {
+    const isOff = start?.success === false || failure?.code === 'restoredServerIsOff';
+    const label = t(
+      failureIn(problem).code === 'restoredWorldIsNewer' ? 'javaSecurity.startAnyway' : 'serverControl.start',
+    );
+    toast.warning(t('dashboard:backups.backupRestored'), {
+      id,
+      description: failureText(problem),
+      duration: Number.POSITIVE_INFINITY,
+      classNames: BUTTON_BELOW,
+      action: isOff ? { label, onClick: () => void controlServer(serverId, 'start') } : undefined,
+    });
+    return;
+  }
+  if (!start) {
+    toast.success(t('dashboard:backups.backupRestored'), { id, description: nameOf(backupPath) });
+    return;
+  }
+  const warnings = (start.success && start.warnings) || [];
+  const showToast = warnings.length > 0 ? toast.warning : toast.success;
+  const texts = [
+    t('dashboard:backups.serverStartedDesc'),
+    ...warnings.map((one) => failureText({ failure: one })),
+  ];
+  showToast(t('dashboard:backups.serverStarted'), { id, ...longTextOptions(texts.join(' ')) });
+}
 
 /** Resolves with true on success. */
 export async function deleteBackup(serverId: string, { path, name }: BackupInfo): Promise<boolean> {
@@ -214,7 +233,13 @@ export const moveBackups = (serverId: string, location: string): Promise<void> =
       const request = { serverId, newBackupPath: path };
       const servers = await host().ipc.invoke(IPC_CHANNELS.UPDATE_BACKUP_PATH, request);
       // The backups are in a subfolder of the chosen folder.
-      const { backupPath = path } = servers.find(({ id }) => id === serverId) ?? {};
+      const { backupPath = path, leftBackupPaths } = servers.find(({ id }) => id === serverId) ?? {};
+      if (leftBackupPaths?.includes(location)) {
+        const failure = { code: 'backupsLeftBehind', values: { folder: location } } as const;
+        const options = longTextOptions(failureText({ failure }));
+        toast.warning(t('dashboard:backups.locationUpdated'), { id, ...options });
+        return;
+      }
       toast.success(t('dashboard:backups.locationUpdated'), {
         id,
         description: t('dashboard:backups.locationUpdatedDesc', { path: backupPath }),
