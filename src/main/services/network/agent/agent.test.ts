@@ -165,13 +165,12 @@ async function agentOf(script: string) {
   const listener = { onConnected: vi.fn(), onEnd: vi.fn(), onNetworkTrouble: () => {} };
   return { ...listener, agent: new AgentProcess(folder, listener, 700) };
 }
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 it('considers an agent connected when it reports no error', async () => {
   const { agent, onConnected } = await agentOf('exec sleep 60');
   const started = agent.start();
-  await pause(300);
-  expect([agent.isAlive, agent.isConnected]).toEqual([true, false]);
+  await vi.waitFor(() => expect(agent.isAlive).toBe(true), 10_000);
+  expect(agent.isConnected).toBe(false);
   await started;
   expect(onConnected).toHaveBeenCalledOnce();
   await agent.stop();
@@ -194,6 +193,19 @@ it('names a blocked network also when the agent needs long to notice it', async 
   await vi.waitFor(() => expect(onEnd).toHaveBeenCalledWith(expect.any(Number), isBlocked), 5000);
   await expect(agent.start()).rejects.toEqual(isBlocked);
   expect(onEnd).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ['after it was connected', 'sleep 1', 'resolves'],
+  [
+    'and was never connected',
+    'for i in 1 2 3 4 5 6 7 8 9; do echo network is unreachable >&2; sleep 0.5; done',
+    'rejects',
+  ],
+] as const)('reports an agent that ends while it reconnects, %s', async (_when, before, outcome) => {
+  const { agent, onEnd } = await agentOf(`${before}; echo connection reset >&2; sleep 0.3; exit 1`);
+  await expect(agent.start().then(() => true))[outcome].toBeTruthy();
+  await vi.waitFor(() => expect(onEnd).toHaveBeenCalledOnce(), 5000);
 });
 
 it.each([
@@ -322,6 +334,30 @@ it('links an account with a code, and keeps the old key when the new agent does 
     async () => expect(await userPreferencesService.get('defaultPlayitRegion')).toBe('sweden'),
     20_000,
   );
+});
+
+it('keeps its tunnels when a change of account fails half-way', async () => {
+  const run = await newRun();
+  await run.startTunnelAgent();
+  const key = read('playit_agent_key');
+  const link = () => run.ask('link-playit-account', { accountSetupCode: 'PREMIUM' });
+  const isUnchanged = async () => {
+    await run.isOnline();
+    expect([read('playit_agent_key'), (await run.agentDiagnostics()).isRunning]).toEqual([key, true]);
+  };
+  mkdirSync(file('playit_agent_key.previous/in-the-way'), { recursive: true });
+  expect(await link()).toMatchObject({ success: false });
+  await vi.waitFor(isUnchanged, 10_000);
+
+  expect(await run.ask('unlink-playit-account')).toMatchObject({ success: false });
+  await vi.waitFor(isUnchanged, 10_000);
+  await rm(file('playit_agent_key.previous'), { recursive: true });
+
+  service.behave({ refuse: 503, route: 'POST /agents/rundata', times: 1 });
+  expect(await link()).toMatchObject({ success: false });
+  expect(await link()).toMatchObject({ success: true });
+  // Every agent counts against the account's limit.
+  expect(web.requests.filter(({ path }) => path === '/api/playit/create-agent')).toHaveLength(1);
 });
 
 it('stays unlinked after a restart, and links again in the browser where guests are not offered', async () => {
@@ -474,6 +510,9 @@ it('moves tunnels to another region if the account allows it', async () => {
   await vi.waitFor(() => expect(run.tunnels.getTunnelInfo(tunnelId)?.region).toBe('japan'), 20_000);
   const asked = service.requests.filter(({ path }) => path === '/v1/tunnels/regionset').at(-1);
   expect(JSON.parse(String(asked?.body))).toMatchObject({ region: 'japan', allow_port_change: true });
+  // The service has another name for this region.
+  expect(await move({ tunnelId, region: 'california' })).toEqual([{ tunnelId, success: true }]);
+  await vi.waitFor(() => expect(run.tunnels.getTunnelInfo(tunnelId)?.region).toBe('california'), 20_000);
 
   expect(await run.ask('playit-agent-settings-set', { region: 'europe', allowIpv6: false })).toMatchObject({
     region: 'europe',

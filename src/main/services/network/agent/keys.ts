@@ -57,7 +57,7 @@ export class AgentKeys {
       await replaceFile(`${this.path}.guest-${hash}`, before, { mode: 0o600 });
     }
     await replaceFile(this.path, key, { mode: 0o600 });
-    await rm(this.#unlinkedPath, { force: true });
+    await rm(this.#unlinkedPath, { force: true }).catch(() => {}); // has no effect beside a key
     return async () => {
       if (wasUnlinked) await replaceFile(this.#unlinkedPath, '1');
       if (before) await renameWhenFree(previous, this.path);
@@ -78,11 +78,14 @@ export class AgentKeys {
     await renameWhenFree(this.path, `${this.path}.rejected`);
   }
 
-  /** Throws when a key could not be deleted, because the next start would link this computer again. */
+  /**
+   * Deletes the current key last: if another one cannot be deleted, this throws and the computer stays linked. The next
+   * start would use any key that is left.
+   */
   async remove(): Promise<void> {
     await replaceFile(this.#unlinkedPath, '1');
     try {
-      for (const path of [this.path, this.#oldPath, `${this.path}.previous`, `${this.path}.rejected`]) {
+      for (const path of [this.#oldPath, `${this.path}.previous`, `${this.path}.rejected`, this.path]) {
         await rm(path, { force: true });
       }
     } catch (error) {

@@ -3,6 +3,7 @@ import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { failureOf } from '#node/failure';
 import { SerialQueue } from '#node/serial-queue';
+import type { FailureCode } from '#shared/texts/failures';
 import type { AccountLink, AccountUnlink, KeyInstallation } from '#shared/types/contract/network/tunnels';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
@@ -11,7 +12,7 @@ import { classifyPlayitError, PlayitApiService } from '../tunnel-service';
 import { fetchAgentData, getAgentId, setTunnelsAuthoritative, tunnelsSnapshot } from '../tunnels';
 import { agentKeys, agentProcess, ensureAgentStarted, haltAgent, markUnlinked } from './agent';
 import { claimAgent } from './claim';
-import { createLinkedAgent } from './new-agent';
+import { createLinkedAgent, type NewAgent } from './new-agent';
 import { findAgentProgram } from './program';
 import { recommendDefaultPlayitRegion } from './settings';
 
@@ -54,15 +55,18 @@ async function installKey(given: string): Promise<KeyInstallation> {
   const isGuest = (tunnelsSnapshot().meta.accountStatus ?? 'guest') === 'guest';
 
   await haltAgent();
-  const restore = await agentKeys.replace(key, { isGuest });
+  let restore = async () => {};
   try {
+    restore = await agentKeys.replace(key, { isGuest });
     await ensureAgentStarted(2).catch((error) => {
       // A blocked connection does not make the key invalid.
       if (failureOf(error).code !== 'tunnelConnectionBlocked') throw error;
     });
   } catch (error) {
     await haltAgent();
-    await restore();
+    await restore().catch((cause) =>
+      console.error('[Playit] Could not restore the previous key:', messageOf(cause)),
+    );
     void ensureAgentStarted().catch(() => {});
     throw error;
   }
@@ -77,14 +81,42 @@ async function installKey(given: string): Promise<KeyInstallation> {
   return { success: true };
 }
 
+interface UnusedAgent extends NewAgent {
+  /** What the window gets instead of the key. */
+  readonly id: string;
+}
+
 /**
- * Keys of agents that wait until the user has removed another agent. The window gets a random id instead of
- * the key.
+ * New agents until this computer uses them, by the code that they were created with; '' for the browser. Another try
+ * uses the same agent, because each counts against the account's limit.
  */
-const keysOverLimit = new Map<string, string>();
+const unusedAgents = new Map<string, UnusedAgent>();
+
+/** Problems of an agent or its account that another try with the same agent cannot solve. */
+const LASTING_FAILURES: readonly FailureCode[] = [
+  'tunnelKeyRejected',
+  'tunnelAgentDisabled',
+  'tunnelAccountBanned',
+];
+
+async function installNewAgent(code: string, { agent_secret_key }: NewAgent): Promise<KeyInstallation> {
+  try {
+    const installed = await installKey(agent_secret_key);
+    unusedAgents.delete(code);
+    return installed;
+  } catch (error) {
+    if (LASTING_FAILURES.includes(classifyPlayitError(error).failure.code)) unusedAgents.delete(code);
+    throw error;
+  }
+}
 
 export const linkAgentToVezorIvarive = (agentSecretKey: string): Promise<KeyInstallation> =>
-  changes.run(() => installKey(keysOverLimit.get(agentSecretKey) ?? agentSecretKey)).catch(toFailureAnswer);
+  changes
+    .run(() => {
+      const [code, agent] = [...unusedAgents].find(([, { id }]) => id === agentSecretKey) ?? [];
+      return agent ? installNewAgent(code ?? '', agent) : installKey(agentSecretKey);
+    })
+    .catch(toFailureAnswer);
 
 /** Aborted when the user cancels the link in the browser. */
 let browserLink = new AbortController();
@@ -105,27 +137,34 @@ export async function linkPlayitAccount(
 ): Promise<AccountLink> {
   // Not inside `changes.run`, because the user may take long to accept.
   const { signal } = browserLink;
+  const code = accountSetupCode?.trim() ?? '';
   try {
-    const code = accountSetupCode?.trim();
     if (code) await findAgentProgram(); // the service must not create an agent that this computer cannot run
-    const claimed = code ? undefined : await claimAgent(openLink, signal);
+    const claimed = code
+      ? undefined
+      : (unusedAgents.get(code) ?? {
+          agent_secret_key: await claimAgent(openLink, signal),
+          agent_over_limit: false,
+        });
     return await changes.run(async () => {
       if (!code) throwIfAborted(signal);
-      const agent = code
-        ? await createLinkedAgent(code)
-        : { agent_secret_key: claimed ?? '', agent_over_limit: false };
+      const created = claimed ?? unusedAgents.get(code) ?? (await createLinkedAgent(code));
+      const agent = { id: randomUUID(), ...created };
+      unusedAgents.set(code, agent);
       if (agent.agent_over_limit) {
         const message = 'Agent over limit. Please remove an existing agent from your Playit.gg account.';
-        const agent_secret_key = randomUUID();
-        keysOverLimit.set(agent_secret_key, agent.agent_secret_key);
-        return { success: true, message, agent_over_limit: true, agent_secret_key };
+        return { success: true, message, agent_over_limit: true, agent_secret_key: agent.id };
       }
-      await installKey(agent.agent_secret_key);
+      await installNewAgent(code, agent);
       return { success: true, message: 'Playit account linked successfully', agent_over_limit: false };
     });
   } catch (error) {
     const refused = toFailureAnswer(error, 'Failed to link account: ');
-    return { ...refused, agent_over_limit: refused.failure.code === 'tunnelAgentLimitReached' };
+    return {
+      ...refused,
+      agent_over_limit: refused.failure.code === 'tunnelAgentLimitReached',
+      agent_secret_key: unusedAgents.get(code)?.id,
+    };
   }
 }
 

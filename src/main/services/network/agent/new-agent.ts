@@ -12,7 +12,7 @@ const SNIPPET_LENGTH = 500;
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'windows', darwin: 'macos' };
 const platformName = (): string => PLATFORMS[process.platform] ?? process.platform;
 
-interface NewAgent {
+export interface NewAgent {
   readonly agent_secret_key: string;
   /** The account has its maximum of agents. This agent works only after another one was removed. */
   readonly agent_over_limit: boolean;

@@ -50,7 +50,7 @@ interface Running {
 
 interface Listener {
   readonly onConnected: () => void;
-  /** A connected agent has ended by itself. */
+  /** The agent has ended by itself while no `start` was waiting for it. */
   readonly onEnd: (livedMs: number, reason: Error | undefined) => void;
   /** The agent reports network trouble that may pass. */
   readonly onNetworkTrouble: () => void;
@@ -62,6 +62,7 @@ export class AgentProcess {
   lastError: string | null = null;
   lastExit: AgentExit | null = null;
   #running: Running | undefined;
+  #waitingStarts = 0;
   /** Emits 'change' when an agent has connected or ended. */
   readonly #changes = new EventEmitter().setMaxListeners(0);
 
@@ -96,12 +97,17 @@ export class AgentProcess {
   async start(signal?: AbortSignal): Promise<void> {
     const running = this.isAlive && this.#running ? this.#running : await this.#launch(signal);
     const until = timeLimit(5 * this.silenceMs, signal);
-    while (!running.isConnected) {
-      if (running.end) throw running.end;
-      await once(this.#changes, 'change', { signal: until }).catch(() => {
-        throwIfAborted(signal);
-        throw new TimeoutError(this.lastError ?? 'The agent has not connected yet');
-      });
+    this.#waitingStarts++;
+    try {
+      while (!running.isConnected) {
+        if (running.end) throw running.end;
+        await once(this.#changes, 'change', { signal: until }).catch(() => {
+          throwIfAborted(signal);
+          throw new TimeoutError(this.lastError ?? 'The agent has not connected yet');
+        });
+      }
+    } finally {
+      this.#waitingStarts--;
     }
   }
 
@@ -124,21 +130,14 @@ export class AgentProcess {
       running.hasEnded = true;
       this.#handleEnd(running);
     });
-    let wasConnected = false;
     child.once('exit', (code, exitSignal) => {
-      wasConnected = this.isConnected && this.#running === running;
       running.hasEnded = true;
       this.#recordExit(code, exitSignal);
     });
     // The last output, which may name the cause, can arrive after the exit.
     child.once('close', async () => {
-      const livedMs = Date.now() - running.startedAt;
       await log.end();
       this.#handleEnd(running);
-      // The next agent may need as long to notice that the network blocks its connection.
-      if (running.isBlocked && livedMs < SLOWEST_FAILURE_MS)
-        this.silenceMs = Math.max(this.silenceMs, 2 * livedMs);
-      if (wasConnected && this.#running === running) this.listener.onEnd(livedMs, running.end);
     });
     this.#startSilenceTimer(running);
     return running;
@@ -170,6 +169,10 @@ export class AgentProcess {
   #handleEnd(running: Running): void {
     if (running.end) return;
     clearTimeout(running.silenceTimer);
+    const livedMs = Date.now() - running.startedAt;
+    // The next agent may need as long to notice that the network blocks its connection.
+    if (running.isBlocked && livedMs < SLOWEST_FAILURE_MS)
+      this.silenceMs = Math.max(this.silenceMs, 2 * livedMs);
     const { errorText = 'Playit process exited immediately after spawn', child } = running;
     running.end = running.isBlocked ? new FailureError('tunnelConnectionBlocked') : new Error(errorText);
     if (!running.isConnected) {
@@ -182,6 +185,7 @@ export class AgentProcess {
       });
     }
     this.#changes.emit('change');
+    if (this.#waitingStarts === 0 && this.#running === running) this.listener.onEnd(livedMs, running.end);
   }
 
   /** Stops the agent and waits until it has ended. Never fails. */

@@ -1,7 +1,7 @@
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { canUseTunnelRegion, isPlayitCreationRegion } from '#shared/rules/tunnel-regions';
+import { canUseTunnelRegion, isPlayitCreationRegion, toServiceRegion } from '#shared/rules/tunnel-regions';
 import type { RegionChange, TunnelRegionResult } from '#shared/types/contract/network/tunnels';
 import { readServerList } from '../../servers/list';
 import { classifyPlayitError, playitApiService, playitQueue } from '../tunnel-service';
@@ -32,7 +32,7 @@ async function changeOne(
   try {
     await playitApiService.ask('tunnels_region_set', {
       tunnel_id: tunnelId,
-      region,
+      region: toServiceRegion(region),
       // Players of Java servers find the new port through the tunnel's domain.
       allow_port_change: tunnel?.tunnelType === 'minecraft-java' || allowPortChange,
     });

@@ -5,6 +5,7 @@ import {
   isPlayitAgentRegion,
   PLAYIT_CREATION_REGIONS,
   type PlayitCreationRegion,
+  toServiceRegion,
 } from '#shared/rules/tunnel-regions';
 import type { PlayitAgentSettings, PlayitAgentSettingsState } from '#shared/types/contract/network/tunnels';
 import { userPreferencesService } from '../../app/preferences';
@@ -48,7 +49,9 @@ async function writeRouting(agentId: string, settings: PlayitAgentSettings): Pro
   const answer = await playitApiService.call('agents_routing_set', {
     agent_id: agentId,
     routing:
-      region === 'automatic' ? { type: 'Automatic', details: null } : { type: 'Region', details: region },
+      region === 'automatic'
+        ? { type: 'Automatic', details: null }
+        : { type: 'Region', details: toServiceRegion(region) },
     disable_ip6: !(allowIpv6 && available),
   });
   if (answer.status !== 'success') {

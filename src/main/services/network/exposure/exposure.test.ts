@@ -133,6 +133,30 @@ it('publishes a new public address, and reopens a port that the router has close
   expect(rows()).toHaveLength(told);
 });
 
+it('offers another way when the router opens no ports any more, and closes the old one later', async () => {
+  await signIn([FRIENDSHIP]);
+  home.state.opensForEver = true;
+  await family.handleTunnelExposure(SERVER, port);
+  home.behave({ refuse: 500, route: 'POST /control' });
+  for (let check = 1; check <= 3; check++) await family.checkConnections();
+  await vi.waitFor(() => expect(rows().at(-1)).toMatchObject({ ipv4: null, ICE_ip: '203.0.113.9' }), 15_000);
+
+  await family.cleanupTunnelExposure(SERVER.id);
+  const published = rows().length;
+  const { getSupabaseCache } = await import('../../online/mirror');
+  const userId = getSupabaseCache().user?.id ?? '';
+  await family.closeStaleConnections(userId);
+  expect(home.state.open.size).toBe(1);
+  home.behave();
+  await family.closeStaleConnections(userId);
+  expect(home.state.open.size).toBe(0);
+  home.requests.length = 0;
+  await family.closeStaleConnections(userId);
+  expect(home.requests).toEqual([]);
+  // Another computer of the user may have published the world meanwhile.
+  expect(rows()).toHaveLength(published);
+});
+
 it('closes at the next start what a crash has left open, even on routers without time limits', async () => {
   home.state.opensForEver = true;
   await signIn([FRIENDSHIP]);

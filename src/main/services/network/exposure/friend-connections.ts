@@ -1,10 +1,14 @@
 import { networkInterfaces } from 'node:os';
 import { isDeepStrictEqual } from 'node:util';
+import { defaultHealthCheck } from '#node/retry';
 import { getLanIpv4 } from '../../app/system-info';
 import { getGlobalIPv6, type Relay } from './ipv6-relay';
 import type { PeerOffer } from './peer-offer';
 import type { PortMapping } from './port-mapping';
 import { type PublishedAddresses, publishAddresses } from './published-addresses';
+
+/** After as many failures, the router is not expected to open ports again. */
+const MAX_FAILED_RENEWALS = 3;
 
 interface Opened {
   /** The local address of this computer. */
@@ -21,6 +25,7 @@ export class FriendConnections {
   #publicAddress: string | null;
   #ipv6: string | null;
   #offer: PeerOffer | undefined;
+  #failedRenewals = 0;
 
   constructor(
     private readonly port: number,
@@ -53,7 +58,8 @@ export class FriendConnections {
 
   /**
    * Keeps the connections open and reads their current addresses. Returns 'lost' when this computer or its
-   * router has a new address. Players who joined through an old peer offer stay connected.
+   * router has a new address, or when the router no longer opens ports. Players who joined through an old peer
+   * offer stay connected.
    */
   async renew(renewOffer: (known?: PeerOffer) => Promise<PeerOffer | undefined>): Promise<'open' | 'lost'> {
     const { lanAddress, mapping, relay } = this.opened;
@@ -61,7 +67,15 @@ export class FriendConnections {
     if (!lanNow) throw new Error('This computer is in no network');
     if (lanNow !== lanAddress) return 'lost';
     if (mapping) {
-      this.#publicAddress = (await mapping.renew()) ?? null;
+      try {
+        this.#publicAddress = (await mapping.renew()) ?? null;
+      } catch (error) {
+        // During an outage the router may only be restarting.
+        if (await defaultHealthCheck()) this.#failedRenewals++;
+        if (this.#failedRenewals < MAX_FAILED_RENEWALS) throw error;
+        return 'lost';
+      }
+      this.#failedRenewals = 0;
       return this.#publicAddress ? 'open' : 'lost';
     }
     const own = Object.values(networkInterfaces()).flatMap((addresses = []) => addresses);

@@ -47,6 +47,8 @@ class OpenServer {
   readonly #closers: (() => unknown)[] = [];
   /** Set as soon as a connection may be open. */
   record: OpenServerRecord | undefined;
+  /** The router could not be told to close the port. */
+  #isPortOpen = false;
   /** Set when every possible connection is open. */
   connections: FriendConnections | undefined;
   /** When to check next whether friends can still use these connections. */
@@ -79,14 +81,15 @@ class OpenServer {
     await closed;
     if (!this.record) return;
     if (this.connections) await withdrawAddresses(this.record.cloudId, this.record.userId);
-    await removeOpenServerRecord(this.record);
+    await removeOpenServerRecord(this.record, { isPortOpen: this.#isPortOpen });
   }
 
   async #close(): Promise<void> {
     const closing = this.#closers.splice(0).map(async (close) => close());
     for (const result of await Promise.allSettled(closing)) {
-      if (result.status === 'rejected')
-        console.warn('[P2P Manager] Could not close a connection for friends:', result.reason);
+      if (result.status === 'fulfilled') continue;
+      this.#isPortOpen = true; // everything else is on this computer, where closing does not fail
+      console.warn('[P2P Manager] Could not close a connection for friends:', result.reason);
     }
   }
 }
@@ -251,7 +254,10 @@ async function checkServer(openServer: OpenServer): Promise<void> {
   openServer.nextCheckAt = nextCheckAt;
 }
 
-/** Closes what an earlier run of the application, which crashed, has left open for this user. */
+/**
+ * Closes what earlier runs have left open for this user: after a crash everything, or a port that the router did not
+ * close.
+ */
 export async function closeStaleConnections(userId: string): Promise<void> {
   const stale = (await readOpenServerRecords()).filter(
     (record) => record.userId === userId && !openServers.has(record.serverId),
@@ -260,9 +266,13 @@ export async function closeStaleConnections(userId: string): Promise<void> {
     stale.map((record) => {
       const close = async () => {
         const isPortInUse = [...openServers.values()].some(({ port }) => port === record.port);
-        if (!isPortInUse) await closePort(record.port).catch(() => {}); // the router closes the port itself within an hour
-        await withdrawAddresses(record.cloudId, userId);
-        await removeOpenServerRecord(record);
+        const closing = isPortInUse ? Promise.resolve() : closePort(record.port);
+        const isPortOpen = await closing.then(
+          () => false,
+          () => true,
+        );
+        if (!record.isPortOnly) await withdrawAddresses(record.cloudId, userId);
+        await removeOpenServerRecord(record, { isPortOpen });
       };
       return trackClosing(record.serverId, close());
     }),

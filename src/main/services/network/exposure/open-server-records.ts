@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { JsonFile } from '#node/json-file';
 import { application } from '../../../application';
 
@@ -10,6 +11,8 @@ export interface OpenServerRecord {
   /** The user who wrote that row. */
   readonly userId: string;
   readonly port: number;
+  /** Only the router's port is still open. */
+  readonly isPortOnly?: true;
 }
 
 const isRecord = (value: unknown): value is OpenServerRecord => {
@@ -28,11 +31,20 @@ const file = new JsonFile<readonly OpenServerRecord[]>(
 
 export const readOpenServerRecords = (): Promise<readonly OpenServerRecord[]> => file.read();
 
-const others = (records: readonly OpenServerRecord[], { serverId, userId }: OpenServerRecord) =>
-  records.filter((record) => record.serverId !== serverId || record.userId !== userId);
+const others = (records: readonly OpenServerRecord[], record: OpenServerRecord) =>
+  records.filter((other) => !isDeepStrictEqual(other, record));
 
 export const addOpenServerRecord = (record: OpenServerRecord): Promise<unknown> =>
   file.update((records) => [...others(records, record), record]);
 
-export const removeOpenServerRecord = (record: OpenServerRecord): Promise<unknown> =>
-  file.update((records) => others(records, record));
+/** Removes a record, or keeps it for the router's port if that could not be closed. */
+export function removeOpenServerRecord(
+  record: OpenServerRecord,
+  { isPortOpen }: { readonly isPortOpen: boolean },
+): Promise<unknown> {
+  const ofPort = { ...record, isPortOnly: true as const };
+  return file.update((records) => {
+    const left = others(records, record);
+    return isPortOpen ? [...others(left, ofPort), ofPort] : left;
+  });
+}

@@ -1,4 +1,5 @@
 import { timeLimit } from '#node/cancellation';
+import { reliableRetry } from '#node/retry';
 import { getLanIpv4 } from '../../app/system-info';
 import { Router } from './router';
 
@@ -28,7 +29,14 @@ export async function exposePort(port: number, signal: AbortSignal): Promise<Por
   const host = await router.publicAddress(limit);
   if (!host) throw new Error('The router has no public address');
 
-  const close = () => router.close(port, timeLimit(CLOSING_MS));
+  const close = () => {
+    const limit = timeLimit(CLOSING_MS);
+    return reliableRetry(() => router.close(port, limit), {
+      maxRetries: 1,
+      disableDefaultHealthCheck: true,
+      signal: limit,
+    });
+  };
   try {
     await router.open(port, lanAddress, LEASE_SECONDS, limit);
   } catch (error) {
@@ -45,7 +53,7 @@ export async function exposePort(port: number, signal: AbortSignal): Promise<Por
   return { host, port, renew, close };
 }
 
-/** Closes a port that an earlier run of the application has opened. */
+/** Closes a port that was left open. Throws when the router does not answer. */
 export async function closePort(port: number): Promise<void> {
   const limit = timeLimit(CLOSING_MS);
   const router = await Router.find(limit);

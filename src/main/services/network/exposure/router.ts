@@ -11,6 +11,8 @@ const GROUP_PORT = 1900;
 const KINDS = ['InternetGatewayDevice:1', 'InternetGatewayDevice:2'];
 /** The router accepts only port mappings without a time limit. */
 const ONLY_PERMANENT_LEASES = '725';
+/** The router does not forward the port. */
+const NO_SUCH_ENTRY = '714';
 /** The services that open ports, by the names that routers of different ages use. */
 const SERVICES = ['WANIPConnection:2', 'WANIPConnection:1', 'WANPPPConnection:1'];
 
@@ -48,6 +50,10 @@ async function findDescription(signal: AbortSignal): Promise<URL> {
 
 const valueIn = (xml: string, name: string): string | undefined =>
   new RegExp(`<(?:\\w+:)?${name}>\\s*([^<]*?)\\s*</`).exec(xml)?.[1];
+
+/** Whether the router has refused a request with this code. */
+const isRefusedWith = (error: unknown, code: string): boolean =>
+  error instanceof HttpError && valueIn(error.body, 'errorCode') === code;
 
 const escaped = (value: string) => value.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
 
@@ -99,21 +105,28 @@ export class Router {
     try {
       await openFor(seconds);
     } catch (error) {
-      const isRefused =
-        error instanceof HttpError && valueIn(error.body, 'errorCode') === ONLY_PERMANENT_LEASES;
-      if (!isRefused) throw error;
+      if (!isRefusedWith(error, ONLY_PERMANENT_LEASES)) throw error;
       await openFor(0);
     }
   }
 
   async close(port: number, signal: AbortSignal): Promise<void> {
-    await this.#ask('DeletePortMapping', this.#port(port), signal);
+    await this.#askAbout('DeletePortMapping', port, signal);
   }
 
-  /** The local address that a port is forwarded to. Throws when the port is not forwarded. */
+  /** The local address that a port is forwarded to; undefined when the port is not forwarded. */
   async clientOf(port: number, signal: AbortSignal): Promise<string | undefined> {
-    const entry = await this.#ask('GetSpecificPortMappingEntry', this.#port(port), signal);
-    return valueIn(entry, 'NewInternalClient');
+    const entry = await this.#askAbout('GetSpecificPortMappingEntry', port, signal);
+    return entry && valueIn(entry, 'NewInternalClient');
+  }
+
+  async #askAbout(action: string, port: number, signal: AbortSignal): Promise<string | undefined> {
+    try {
+      return await this.#ask(action, this.#port(port), signal);
+    } catch (error) {
+      if (isRefusedWith(error, NO_SUCH_ENTRY)) return undefined;
+      throw error;
+    }
   }
 
   #port(port: number) {

@@ -2,21 +2,23 @@ import { geyserTypeOf, isGeyserConfigManaged } from '#shared/rules/crossplay';
 import { askService, type McServerConnection } from '../../servers/control-service';
 import { updateServerInList } from '../../servers/list';
 import { claimCompanionPort, type Run } from '../../servers/running';
-import { setCompanionPort } from '../tunnels';
+import { setCompanion } from '../tunnels';
 import { netherNetTunnelOf } from './tunnel';
 
 /**
  * Updates Geyser's settings to the ports and the tunnel of a server that is about to start. Uses what is
  * known about the tunnel, without asking the tunnel service.
  */
-export async function configureGeyser({ service, serverId, record, notes }: Run): Promise<void> {
+export async function configureGeyser({ service, serverId, record, notes, reason }: Run): Promise<void> {
   const serverType = geyserTypeOf(record);
   if (!service || !serverType) return;
-  const port = isGeyserConfigManaged(record)
-    ? await writeSettings({ service, serverType, record, notes })
+  const isManaged = isGeyserConfigManaged(record);
+  const tunnel = isManaged ? netherNetTunnelOf(record) : undefined;
+  const port = isManaged
+    ? await writeSettings({ service, serverType, record, notes, reason })
     : (await askService(service, 'POST /geyser/port', { body: { serverType } })).port;
   if (!port) return;
-  setCompanionPort(serverId, 'mainBedrock', port);
+  setCompanion(serverId, 'mainBedrock', { port, access: tunnel === null ? null : tunnel?.token });
   if (port !== record.bedrockPort) await updateServerInList(serverId, { bedrockPort: port });
 }
 
@@ -25,7 +27,8 @@ async function writeSettings({
   serverType,
   record,
   notes,
-}: Pick<Run, 'record' | 'notes'> & {
+  reason,
+}: Pick<Run, 'record' | 'notes' | 'reason'> & {
   readonly service: McServerConnection;
   readonly serverType: string;
 }): Promise<number | undefined> {
@@ -37,8 +40,8 @@ async function writeSettings({
   const port = await claimCompanionPort('geyser', record, taken);
   if (port === taken) return port;
   await writeWithPort(port);
-  // Players who join through a tunnel notice no change.
-  if (tunnel === null && !record.isFreshCopy)
+  // Players who join through a tunnel notice no change, and a new server has no players yet.
+  if (tunnel === null && !record.isFreshCopy && reason !== 'creation')
     notes.push({ code: 'bedrockPortMoved', values: { server: record.name, taken, port } });
   return port;
 }

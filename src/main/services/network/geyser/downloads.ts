@@ -31,15 +31,22 @@ async function checkTarget(file: string): Promise<void> {
 }
 
 /**
- * Downloads the newest build to a path, unless it is there already. Only for the page: the control service fetches
- * Geyser for its server by itself.
+ * Downloads the newest build to a path, unless it is there already, and returns the path. Only for the page: the control
+ * service fetches Geyser for its server by itself.
  */
-export async function fetchGeyserFile(name: keyof typeof FILES, target: string): Promise<void> {
+export async function fetchGeyserFile(
+  name: keyof typeof FILES,
+  request?: { readonly targetPath?: string },
+): Promise<string> {
+  const target = request?.targetPath;
+  if (typeof target !== 'string' || target === '') throw new Error('No target path was provided');
   await checkTarget(target);
   const file = FILES[name];
   const newest = `${services().geyser}/projects/${file.project}/versions/latest/builds/latest`;
   const { downloads } = (await requestJson(newest)) as Build;
   const digests = { sha256: downloads?.[file.download]?.sha256 };
-  if (await isDownloaded(target, digests)) return;
-  await download(`${newest}/downloads/${file.download}`, target, { digests });
+  if (!(await isDownloaded(target, digests))) {
+    await download(`${newest}/downloads/${file.download}`, target, { digests });
+  }
+  return target;
 }

@@ -158,4 +158,25 @@ it('downloads the newest jars only into server folders', async () => {
   const outside = join(setup.folder, 'jars/../floodgate.jar');
   expect(await fetchTo('download-floodgate-jar', outside)).toMatchObject({ success: false });
   expect(existsSync(outside)).toBe(false);
+  expect(await fetchTo('download-geyser-jar', '')).toMatchObject({ error: 'No target path was provided' });
+});
+
+it('repairs the settings only while the tunnel is known, and asks again until then', async () => {
+  const config = 'bedrock:\n  transport: raknet\n';
+  tunnels.upsertTunnel({ tunnelId: 'without-token', tunnelType: 'nethernet' });
+  for (const tunnelId of ['unknown', 'without-token']) {
+    await addServer(
+      tunnelId,
+      { ...GEYSER, tunnels: [{ tunnelId, mainBedrock: true }] },
+      { 'plugins/Geyser-Spigot.jar': '', [CONFIG]: config },
+    );
+    expect(await setup.page.ask('repatch-geyser-config', { serverId: tunnelId })).toMatchObject({
+      success: false,
+      failure: { code: 'geyserTunnelUnknown' },
+    });
+    expect(await setup.page.ask('check-geyser-config-health', { serverId: tunnelId })).toMatchObject({
+      promptDismissed: false,
+      health: tunnelId === 'unknown' ? null : { issues: ['missing_token'] },
+    });
+  }
 });

@@ -14,18 +14,18 @@ export function registerGeyserHandlers(): void {
   handlePlain(IPC_CHANNELS.SETUP_PAPER_GEYSER, async (_event, { serverId }) => ({
     warnings: await addGeyser(serverId),
   }));
-  handlePlain(IPC_CHANNELS.DOWNLOAD_GEYSER_JAR, async (_event, { targetPath }) => {
-    await fetchGeyserFile('geyser', targetPath);
-    return { jarPath: targetPath, message: 'Geyser JAR downloaded successfully' };
-  });
-  handlePlain(IPC_CHANNELS.DOWNLOAD_FLOODGATE_JAR, async (_event, { targetPath }) => {
-    await fetchGeyserFile('floodgate', targetPath);
-    return { jarPath: targetPath, message: 'Floodgate JAR downloaded successfully' };
-  });
-  handlePlain(IPC_CHANNELS.DOWNLOAD_GEYSER_OPTIONAL_PACK, async (_event, { targetPath }) => {
-    await fetchGeyserFile('optionalPack', targetPath);
-    return { packPath: targetPath, message: 'GeyserOptionalPack downloaded successfully' };
-  });
+  handlePlain(IPC_CHANNELS.DOWNLOAD_GEYSER_JAR, async (_event, target) => ({
+    jarPath: await fetchGeyserFile('geyser', target),
+    message: 'Geyser JAR downloaded successfully',
+  }));
+  handlePlain(IPC_CHANNELS.DOWNLOAD_FLOODGATE_JAR, async (_event, target) => ({
+    jarPath: await fetchGeyserFile('floodgate', target),
+    message: 'Floodgate JAR downloaded successfully',
+  }));
+  handlePlain(IPC_CHANNELS.DOWNLOAD_GEYSER_OPTIONAL_PACK, async (_event, target) => ({
+    packPath: await fetchGeyserFile('optionalPack', target),
+    message: 'GeyserOptionalPack downloaded successfully',
+  }));
   handle(IPC_CHANNELS.CHECK_GEYSER_CONFIG_HEALTH, (_event, { serverId }) =>
     checkGeyserConfigHealthForServer(serverId),
   );

@@ -8,8 +8,10 @@ import { checkFolderTakesChanges, findServer, updateServerInList } from '../../s
 import { isServerActive } from '../../servers/running';
 import { askForNetherNetTunnel } from './tunnel';
 
+/** Returns null while the tunnel is unknown, because the settings can only be compared with it. */
 async function readHealth(server: StoredServer, serverType: string, attempts: number) {
   const tunnel = await askForNetherNetTunnel(server, attempts);
+  if (tunnel === undefined) return null;
   const service = await getOrSpawnMcConnectionForServerId(server.id);
   return askService(service, 'POST /geyser/health', { body: { serverType, tunnel } });
 }
@@ -49,6 +51,7 @@ export async function repatchGeyserConfigForServer({
     if (!serverType) throw new FailureError('geyserNotForType', { type: server.serverType ?? '' });
     await checkFolderTakesChanges(server);
     const tunnel = await askForNetherNetTunnel(server, 4);
+    if (tunnel === undefined) throw new FailureError('geyserTunnelUnknown', { server: server.name });
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const needsRestart = isServerActive(serverId);
     const { port: bedrockPort } = await askService(service, 'POST /geyser/place', {
@@ -56,18 +59,18 @@ export async function repatchGeyserConfigForServer({
       body: { serverType, tunnel, port: needsRestart ? server.bedrockPort : undefined },
     });
     if (!bedrockPort) throw new FailureError('geyserMissing', { server: server.name });
-    const { selectedPlugins, required_mods } = server;
     // The other settings are the same as at each start: how players sign in, and that they can chat.
     await askService(service, 'POST /sync-config', {
-      body: { serverType, selectedPlugins, required_mods, propsOnly: true },
+      body: { serverType, propsOnly: true },
     }).catch((error) =>
       console.warn('[Geyser] Could not update the chat settings for Bedrock players:', messageOf(error)),
     );
-    await updateServerInList(serverId, {
-      bedrockPort,
-      ...(markPromptDismissed && { geyserConfigPatchPromptDismissed: true }),
-    });
-    return { success: true, needsRestart, bedrockPort, health: await readHealth(server, serverType, 0) };
+    await updateServerInList(serverId, { bedrockPort });
+    const health = await readHealth(server, serverType, 0);
+    // The tunnel service may not have returned the token of the tunnel.
+    if (!health?.healthy) throw new FailureError('geyserTunnelUnknown', { server: server.name });
+    if (markPromptDismissed) await updateServerInList(serverId, { geyserConfigPatchPromptDismissed: true });
+    return { success: true, needsRestart, bedrockPort, health };
   } catch (error) {
     return { ...refusalOf(error), needsRestart: false };
   }

@@ -110,6 +110,18 @@ it('checks the reachability for Java players only while the server runs', async 
   again.close();
 }, 30_000);
 
+it('searches for the cause as soon as a check fails, without a request of the user', async () => {
+  names.behave({ refuse: 'connection' });
+  setTunnel({ tunnelType: 'minecraft-java', portStart: await freePort() });
+  start();
+  letTimePass();
+  const warnings = () => page.received<{ state: string }>('network-status-changed');
+  await vi.waitFor(() => expect(warnings()).toHaveLength(1), 15_000);
+  await check('JAVA');
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(warnings()).toHaveLength(1);
+}, 30_000);
+
 it('diagnoses a connection that has stopped working, and sends the result only with consent and without addresses', async () => {
   const fail = async () => {
     const game = await javaGame();

@@ -39,6 +39,8 @@ export class ReachabilityWatch {
   #lastAccess: string;
   /** Whether the last check succeeded, which makes a missing answer meaningful. */
   #wasReachable = false;
+  /** Whether the cause of the current failure was searched for already. */
+  #isDiagnosed = false;
 
   /** `run` is aborted when the server ends; the checks end with it. */
   constructor(
@@ -126,13 +128,15 @@ export class ReachabilityWatch {
     if (access.is === 'open') reachable = await isReachable(this.protocol, access.address, signal);
     throwIfAborted(signal);
 
-    // Current Bedrock games use a protocol that neither this check nor the service supports.
-    const isCertain = access.is === 'closed' || this.protocol === 'java' || this.#wasReachable;
-    if (reachable === false && !(isCertain && this.#isSettled)) reachable = undefined;
-    if (reachable === false && this.#wasReachable && access.is === 'open') {
+    if (access.is === 'open' && reachable === false && this.#isSettled && !this.#isDiagnosed) {
+      this.#isDiagnosed = true;
       const { serverId, protocol } = this;
       void collectTunnelDiagnostics({ address: access.address, serverId, protocol }, this.run);
     }
+    if (reachable) this.#isDiagnosed = false;
+    // Current Bedrock games use a protocol that neither this check nor the service supports.
+    const isCertain = access.is === 'closed' || this.protocol === 'java' || this.#wasReachable;
+    if (reachable === false && !(isCertain && this.#isSettled)) reachable = undefined;
     if (reachable !== undefined) this.#wasReachable = reachable;
     this.#report(reachable);
     return reachable;

@@ -24,6 +24,9 @@ const PATHS: Readonly<Record<keyof PlayitOperations, string>> = {
   login_guest: '/login/guest',
 };
 
+/** The requests that change nothing. */
+const READS: readonly string[] = [PATHS.agents_rundata, PATHS.tunnels_list, PATHS.v1_tunnels_list];
+
 /** How long a call waits for the agent's key while it is being loaded or created. */
 const KEY_TIMEOUT_MS = 30_000;
 const ANSWER_MS = 15_000;
@@ -127,6 +130,7 @@ export class PlayitApiService {
         headers: { authorization: `Agent-Key ${key}` },
         body,
         timeoutMs: ANSWER_MS,
+        isRepeatable: READS.includes(path),
         signal,
       });
     } catch (error) {

@@ -52,7 +52,7 @@ export const tunnelsSnapshot = (): TunnelsSnapshot => ({
     const openFor = holders.get(tunnel.tunnelId);
     return openFor === undefined ? tunnel : { ...tunnel, openFor };
   }),
-  meta,
+  meta: agentId === null ? meta : { ...meta, agentId },
 });
 
 /** Sends the current tunnels to the window. */

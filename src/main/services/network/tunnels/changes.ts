@@ -6,7 +6,9 @@ import { isTunnelMissing, removeDeletedTunnel } from './deleted';
 import { shortName } from './names';
 import { changeTunnel } from './pending-changes';
 
-const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65_535;
+export function checkPort(port: number): void {
+  if (!Number.isInteger(port) || port < 1 || port > 65_535) throw new FailureError('tunnelPortInvalid');
+}
 
 /** Changes the local port of a tunnel. The tunnel stays on or off unless `enable` is given. */
 export async function updateTunnelPort(
@@ -15,7 +17,7 @@ export async function updateTunnelPort(
   tunnelType?: TunnelType,
   enable?: boolean,
 ): Promise<void> {
-  if (!isPort(newPort)) throw new FailureError('tunnelPortInvalid');
+  checkPort(newPort);
   await changeTunnel(tunnelId, { enabled: enable, localPort: newPort, tunnelType });
 }
 

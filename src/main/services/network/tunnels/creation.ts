@@ -1,6 +1,7 @@
 import { abortable, abortableSleep, Deadline } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { toServiceRegion } from '#shared/rules/tunnel-regions';
 import type { TunnelCreation } from '#shared/types/contract/network/tunnels';
 import type { TunnelType } from '#shared/types/tunnels';
 import {
@@ -106,7 +107,7 @@ type Wanted = Omit<NewTunnel, 'signal'>;
 async function requestTunnel(wanted: Wanted): Promise<string> {
   const { tunnelType, localPort, serverName } = wanted;
   const name = sanitizeTunnelName(serverName, tunnelType);
-  const region = await chooseRegion(wanted.region, tunnelType);
+  const region = toServiceRegion(await chooseRegion(wanted.region, tunnelType));
   const present = await listTunnels();
   // An earlier attempt may have created the tunnel although its answer was lost.
   await removeLeftovers(present).catch((error) =>

@@ -9,9 +9,12 @@ import { addStatusListener } from '../../servers/live';
 import { withPlayerMessage } from '../tunnel-service';
 import { updateServerAddresses } from './addresses';
 import { addTunnel, assignTunnel } from './assign-tunnel';
-import { deleteTunnel, renameTunnel, switchTunnel, updateTunnelPort } from './changes';
+import { onTunnelsChange } from './cache';
+import { deleteTunnel, renameTunnel, switchTunnel } from './changes';
 import { answerOf, createAndPollForTunnelDetails } from './creation';
 import { tunnelFailureOf } from './failure';
+import { changeLocalPort } from './local-port';
+import { reportMissingRestarts } from './outdated-companions';
 import { fetchAgentData } from './refresh';
 import { deleteTunnelsOf, openTunnelsForCopies } from './server-tunnels';
 
@@ -20,6 +23,7 @@ const STATUS_FEED_MS = 8000;
 export function registerTunnelHandlers(): void {
   updateServerAddresses();
   onServerRemoved(deleteTunnelsOf);
+  onTunnelsChange(reportMissingRestarts);
   addStatusListener(({ serverId, status, lastEnd }) => {
     // After a crash the tunnels stay reserved, because players try to join the same server again.
     if (status === 'offline' && lastEnd?.how === 'stopped') openTunnelsForCopies(serverId);
@@ -43,8 +47,11 @@ export function registerTunnelHandlers(): void {
     answer(deleteTunnel(tunnelId), 'Failed to delete tunnel: '),
   );
   handle(IPC_CHANNELS.UPDATE_TUNNEL_PORT, async (_event, { tunnelId, newPort, tunnelType, enable }) => {
-    const changed = await answer(updateTunnelPort(tunnelId, newPort, tunnelType, enable));
-    return changed.success ? { ...changed, message: `Port updated to ${newPort} successfully` } : changed;
+    const change = changeLocalPort(tunnelId, newPort, tunnelType, enable);
+    const changed = await answer(change);
+    return changed.success
+      ? { ...changed, ...(await change), message: `Port updated to ${newPort} successfully` }
+      : changed;
   });
   handlePlain(IPC_CHANNELS.GET_PLAYIT_STATUS_FEED, async () => {
     const url = `${services().tunnels.statusPage}/api/status?days=1`;
@@ -68,7 +75,7 @@ async function create(wanted: TunnelWanted): Promise<TunnelCreation> {
 }
 
 /** Answers with success, or with the reason of the failure. */
-async function answer(work: Promise<void>, before = ''): Promise<TunnelChange> {
+async function answer(work: Promise<unknown>, before = ''): Promise<TunnelChange> {
   try {
     await work;
     return { success: true };

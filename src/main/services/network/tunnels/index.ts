@@ -16,6 +16,7 @@ export { resolvePlayitCreationRegion } from './creation-region';
 export { tunnelFailureOf } from './failure';
 export { openHostTunnels } from './first-tunnels';
 export { registerTunnelHandlers } from './handlers';
+export { restartReasonOf, voiceAddressOf, withRestartReportedLater } from './outdated-companions';
 export { provideTunnels, type TunnelsWanted } from './provision';
 export { accountMetaOf, fetchAgentData } from './refresh';
 export {
@@ -25,7 +26,7 @@ export {
   isTunnelOfOriginal,
   openTunnels,
   serverPortOf,
-  setCompanionPort,
+  setCompanion,
   tunnelsOfOtherServers,
   waitForClosedTunnels,
 } from './server-tunnels';

@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
-import { isBedrockServer, isGeyserServer } from '#shared/rules/crossplay';
+import { isBedrockServer } from '#shared/rules/crossplay';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
+import { mainTunnelsFor } from '#shared/rules/tunnel-links';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
 import { findServer } from '../../servers/list';
@@ -40,16 +41,13 @@ function kindsFor(server: StoredServer, { selection }: Pick<TunnelsWanted, 'sele
     return [{ main: isForBedrock ? 'mainBedrock' : 'mainJava', tunnelType, picked: selection }];
   }
   const java: Kind = { main: 'mainJava', tunnelType: 'minecraft-java', picked: picks?.javaTunnelId };
-  const isBedrock = isBedrockServer(server);
   const bedrock: Kind = {
     main: 'mainBedrock',
-    tunnelType: isBedrock ? 'minecraft-bedrock' : 'nethernet',
+    tunnelType: isBedrockServer(server) ? 'minecraft-bedrock' : 'nethernet',
     picked: picks?.bedrockTunnelId,
   };
-  return [
-    ...(!isBedrock || java.picked ? [java] : []),
-    ...(isBedrock || isGeyserServer(server) || bedrock.picked ? [bedrock] : []),
-  ];
+  const needed = mainTunnelsFor(server);
+  return [java, bedrock].filter(({ main, picked }) => picked || needed.includes(main));
 }
 
 /**

@@ -5,7 +5,7 @@ import { SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
 import { stageOf } from '#shared/texts/stages';
 import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
-import type { TunnelInfo } from '#shared/types/tunnels';
+import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
 import { getServerListSnapshot, getServerRecord, updateServerInList } from '../../servers/list';
 import { getCachedServerStatus, getRunningGame } from '../../servers/live';
 import { getCachedServerProperties } from '../../servers/properties';
@@ -24,14 +24,35 @@ export const serverPortOf = ({ id, serverType }: StoredServer): number =>
   Number((getRunningGame(id)?.properties ?? getCachedServerProperties(id))?.['server-port']) ||
   (serverKindOf(serverType) ?? SERVER_KINDS.vanilla).usualPort;
 
-type Companion = 'mainBedrock' | 'mainVoiceChat';
+export type Companion = 'mainBedrock' | 'mainVoiceChat';
 
-/** The ports of each server's Geyser and voice chat, since its last start. */
-const companionPorts = new Map<string, Readonly<Partial<Record<Companion, number>>>>();
+/** The settings with which Geyser or the voice chat of a server has started. */
+interface CompanionSettings {
+  readonly port: number;
+  /** How players find it through its tunnel. Null without a tunnel, undefined if that is not known. */
+  readonly access: string | null | undefined;
+}
 
-/** Stores the port of Geyser or voice chat, for the tunnels that lead there. */
-export const setCompanionPort = (serverId: string, companion: Companion, port: number) =>
-  companionPorts.set(serverId, { ...companionPorts.get(serverId), [companion]: port });
+const companions = new Map<string, Readonly<Partial<Record<Companion, CompanionSettings>>>>();
+
+/** Call when the settings of Geyser or the voice chat are written for a start. */
+export const setCompanion = (serverId: string, companion: Companion, settings: CompanionSettings) =>
+  companions.set(serverId, { ...companions.get(serverId), [companion]: settings });
+
+export const getCompanion = (serverId: string, companion: Companion): CompanionSettings | undefined =>
+  companions.get(serverId)?.[companion];
+
+/** Whether a tunnel leads to the game itself, and not to Geyser, the voice chat or another program. */
+export const leadsToGame = (
+  server: StoredServer,
+  { mainJava, mainBedrock, mainVoiceChat }: ServerTunnelLink,
+  tunnelType: TunnelType | undefined,
+): boolean => {
+  if (mainVoiceChat) return false;
+  return isBedrockServer(server)
+    ? mainBedrock === true || tunnelType === 'minecraft-bedrock'
+    : mainJava === true || tunnelType === 'minecraft-java';
+};
 
 /** The local port for a tunnel of a server. Undefined when the server does not determine the port. */
 export function getLocalPortFor(
@@ -40,14 +61,11 @@ export function getLocalPortFor(
   { tunnelType }: Partial<TunnelInfo> = {},
   serverPort = serverPortOf(server),
 ): number | undefined {
-  const known = companionPorts.get(server.id);
-  if (link.mainVoiceChat) return known?.mainVoiceChat;
-  if (isBedrockServer(server)) {
-    return link.mainBedrock || tunnelType === 'minecraft-bedrock' ? serverPort : undefined;
-  }
-  if (link.mainJava || tunnelType === 'minecraft-java') return serverPort;
+  if (link.mainVoiceChat) return getCompanion(server.id, 'mainVoiceChat')?.port;
+  if (leadsToGame(server, link, tunnelType)) return serverPort;
+  if (isBedrockServer(server)) return undefined;
   const isForGeyser = link.mainBedrock || tunnelType === 'nethernet';
-  return isForGeyser ? (known?.mainBedrock ?? server.bedrockPort) : undefined;
+  return isForGeyser ? (getCompanion(server.id, 'mainBedrock')?.port ?? server.bedrockPort) : undefined;
 }
 
 /** Current Bedrock games reach Geyser only through NetherNet, so a plain UDP tunnel is useless. */

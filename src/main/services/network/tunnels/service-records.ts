@@ -1,4 +1,5 @@
 import { isTunnelType } from '#shared/rules/tunnel-kinds';
+import { fromServiceRegion } from '#shared/rules/tunnel-regions';
 import type { TunnelExpiry, TunnelType } from '#shared/types/tunnels';
 import { type ListedTunnel, playitFailure, type TunnelDetails } from '../tunnel-service';
 import type { KnownTunnel } from './cache';
@@ -72,18 +73,19 @@ export function tunnelInfoOf(listed: ListedTunnel, details: TunnelDetails | unde
   const change = details?.region_change;
   const moving = change?.state === 'allocating' ? change.details : undefined;
   const isPending = moving?.status === 'Pending';
+  const region =
+    allocationsOf(details)[0]?.details?.ip_region ||
+    (isAllocated(listed) && alloc?.data?.region) ||
+    listed.region;
+  const pendingRegion = isPending && moving?.target_region;
   return {
     tunnelId: listed.id,
     name: listed.name || null,
     tunnelType: resolveSharedTunnelType(listed.tunnel_type, listed.port_type),
     localPort: (origin?.type === 'agent' && origin.data?.local_port) || 25565,
     status: listed.active ? 'enabled' : 'disabled',
-    region:
-      allocationsOf(details)[0]?.details?.ip_region ||
-      (isAllocated(listed) && alloc?.data?.region) ||
-      listed.region ||
-      null,
-    pendingRegion: (isPending && moving?.target_region) || null,
+    region: region ? fromServiceRegion(region) : null,
+    pendingRegion: pendingRegion ? fromServiceRegion(pendingRegion) : null,
     regionChangeError: !isPending && moving?.status ? playitFailure(moving.status) : null,
     ...addressOf(listed, details),
     nethernetToken: details?.nethernet_token || null,

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
@@ -240,6 +240,32 @@ it('shows a refused switch as unchanged, and changes a port without switching th
   await tunnels.updateTunnelPort(tunnelId, 25700);
   expect(atService(tunnelId)).toMatchObject({ enabled: true, localPort: 25700 });
   await expect(tunnels.updateTunnelPort(tunnelId, 70_000)).rejects.toThrow('Invalid port number');
+});
+
+it('gives a server the port that the user sets for its tunnel, at once or at its next start', async () => {
+  const tunnelId = await present();
+  const serverPath = join(folder, 'ported');
+  const file = join(serverPath, 'server.properties');
+  mkdirSync(serverPath);
+  writeFileSync(file, 'server-port=25600');
+  await addServer('one', { serverPath, tunnels: [{ tunnelId, mainJava: true }] });
+  const change = (newPort: number) => page.ask('update-tunnel-port', { tunnelId, newPort });
+  const ports = () => [
+    /server-port=(\d+)/.exec(readFileSync(file, 'utf8'))?.[1],
+    atService(tunnelId)?.localPort,
+  ];
+  expect(await change(25700)).toMatchObject({ success: true });
+  expect(ports()).toEqual(['25700', 25700]);
+  live.setCachedServerStatus({ serverId: 'one', status: 'online' });
+  expect(await change(25800)).toMatchObject({ success: true, serverToRestart: 'one' });
+  expect(ports()).toEqual(['25800', 25700]);
+  live.setCachedServerStatus({ serverId: 'one', status: 'offline' });
+  await tunnels.openTunnels('one');
+  expect(ports()).toEqual(['25800', 25800]);
+
+  const voice = { tunnels: [{ tunnelId, mainVoiceChat: true }], selectedPlugins: [{ slug: 'voicechat' }] };
+  await addServer('one', voice as never);
+  expect(await change(24500)).toMatchObject({ failure: { code: 'tunnelPortIsAutomatic' } });
 });
 
 it('opens tunnels exactly while their server runs', async () => {

@@ -5,8 +5,8 @@ import { isVoiceChatListedForPlayers } from '#shared/rules/voice-chat';
 import { installFromModrinth } from '../../content/installed';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { checkFolderTakesChanges, findServer } from '../../servers/list';
-import { fetchAgentData, getTunnelInfo } from '../tunnels';
-import { voiceAddressOf, voiceLinkOf } from './configure';
+import { fetchAgentData, getTunnelInfo, voiceAddressOf } from '../tunnels';
+import { voiceLinkOf } from './configure';
 
 /** On a Paper server, players also need the mod, so it is added to the mods that they are asked to install. */
 export async function addVoiceChatModForPlayers(serverId: string): Promise<void> {

@@ -1,20 +1,13 @@
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { StoredServer } from '#shared/types/server-record';
-import type { TunnelInfo } from '#shared/types/tunnels';
 import { askService } from '../../servers/control-service';
 import { claimCompanionPort, type Run } from '../../servers/running';
-import { getTunnelInfo, isTunnelOfOriginal, setCompanionPort } from '../tunnels';
+import { getTunnelInfo, isTunnelOfOriginal, setCompanion, voiceAddressOf } from '../tunnels';
 
 export const DEFAULT_VOICE_PORT = TUNNEL_KINDS['mc-simple-voice-chat'].usualPort;
 
 export const voiceLinkOf = ({ tunnels = [] }: StoredServer) =>
   tunnels.find(({ mainVoiceChat }) => mainVoiceChat);
-
-/** The public address of the voice chat behind a tunnel; undefined while the tunnel has no address. */
-export function voiceAddressOf(tunnel: TunnelInfo | undefined) {
-  const { ipv4, portStart } = tunnel ?? {};
-  return ipv4 && portStart ? { port: portStart, voiceHost: `${ipv4}:${portStart}` } : undefined;
-}
 
 /**
  * Sets a free port for the voice chat of a server that is about to start, and the tunnel's address for its
@@ -28,9 +21,9 @@ export async function configureVoiceChat({ service, serverId, record, notes }: R
   const wanted = address?.port ?? (await askService(service, 'GET /voice-chat')).port;
   if (!wanted) return;
   const port = await claimCompanionPort('voiceChat', record, wanted);
-  setCompanionPort(serverId, 'mainVoiceChat', port);
   // While the tunnel's address is unknown, the stored one may be right, so it is kept.
   const voiceHost = address?.voiceHost ?? (link ? undefined : null);
+  setCompanion(serverId, 'mainVoiceChat', { port, access: voiceHost });
   await askService(service, 'PUT /voice-chat', { body: { port, voiceHost } });
   if (port !== wanted && !link && !record.isFreshCopy) {
     notes.push({ code: 'voiceChatPortMoved', values: { server: record.name, taken: wanted, port } });

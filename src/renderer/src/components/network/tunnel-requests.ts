@@ -1,6 +1,6 @@
 import type { TunnelChange, TunnelCreation, TunnelSwitch } from '#shared/types/contract/network/tunnels';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { RequestArgs } from '#shared/types/core/ipc-contract';
+import type { RequestAnswer, RequestArgs } from '#shared/types/core/ipc-contract';
 import { host } from '../../lib/host';
 import { failureIn } from '../../locales/useHostTexts';
 
@@ -45,7 +45,9 @@ export async function deleteTunnel(tunnelId: string): Promise<TunnelChange> {
 }
 
 /** Without `enabled`, the tunnel stays on or off as it is. */
-export const updateTunnelPort = (request: RequestArgs<'update-tunnel-port'>[0]): Promise<TunnelChange> =>
+export const updateTunnelPort = (
+  request: RequestArgs<'update-tunnel-port'>[0],
+): Promise<RequestAnswer<'update-tunnel-port'>> =>
   host().ipc.invoke(IPC_CHANNELS.UPDATE_TUNNEL_PORT, request).catch(refusal);
 
 export const toggleTunnel = (tunnelId: string, enable: boolean): Promise<TunnelSwitch> =>

@@ -20,7 +20,7 @@ export function PlayitLicenseModal({ open, onClose }: Props) {
       footer={<Button onClick={onClose}>{t('common.close')}</Button>}
     >
       <div lang="en" className="selectable flex flex-col gap-3">
-        <p>Copyright (c) Developed Methods LLC</p>
+        <p>Copyright 2022 Developed Methods LLC</p>
         <p>
           Redistribution and use in source and binary forms, with or without modification, are permitted
           provided that the following conditions are met:

@@ -3,7 +3,7 @@ import { toast } from 'sonner';
 import { isGeyserConfigManaged, isGeyserServer as isGeyserRecord } from '#shared/rules/crossplay';
 import type { GeyserConfigHealth, GeyserConfigIssue } from '#shared/types/contract/network/geyser';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { ServerRecord } from '#shared/types/server-record';
+import type { ServerChange, ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../hooks/useBusy';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
@@ -27,7 +27,7 @@ export const formatGeyserConfigIssuesSummary = (issues: readonly GeyserConfigIss
 
 interface Checked {
   readonly serverId: string;
-  readonly health: GeyserConfigHealth | null;
+  readonly health: GeyserConfigHealth;
 }
 
 /** Whether Geyser's settings let Bedrock players join, and the actions to fix them. */
@@ -39,13 +39,14 @@ export function useGeyserConfigHealth(server: ServerRecord) {
   const { isBusy: isRepatching, during } = useBusy();
   const lastCheck = useRef(0);
 
-  /** Only the latest check counts, and a failed one changes nothing. */
+  /** Only the latest check counts, and one without a result changes nothing. */
   const refreshHealth = useCallback(async () => {
     lastCheck.current += 1;
     const check = lastCheck.current;
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.CHECK_GEYSER_CONFIG_HEALTH, { serverId });
-      if (answer.success && check === lastCheck.current) setChecked({ serverId, health: answer.health });
+      if (answer.success && answer.health && check === lastCheck.current)
+        setChecked({ serverId, health: answer.health });
     } catch (error) {
       console.error('[Window] Could not check the settings of Geyser:', error);
     }
@@ -93,10 +94,14 @@ export function useGeyserConfigHealth(server: ServerRecord) {
   };
 }
 
+async function saveChoice(serverId: string, updates: ServerChange): Promise<void> {
+  const answer = await host().ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates });
+  if (!answer.success) throw answer;
+}
+
 export async function setManageGeyserConfig(serverId: string, isManaged: boolean): Promise<void> {
   try {
-    const updates = { manageGeyserConfig: isManaged };
-    await host().ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates });
+    await saveChoice(serverId, { manageGeyserConfig: isManaged });
     const state = isManaged ? 'Enabled' : 'Disabled';
     toast.info(t(`dashboard:geyserConfig.toasts.autoManage${state}Title`), {
       description: t(`dashboard:geyserConfig.toasts.autoManage${state}Desc`),
@@ -108,6 +113,6 @@ export async function setManageGeyserConfig(serverId: string, isManaged: boolean
 
 /** Does not ask about this server again. */
 export const dismissGeyserPrompt = (serverId: string): void =>
-  void host()
-    .ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates: { geyserConfigPatchPromptDismissed: true } })
-    .catch((error) => console.error('[Window] Could not dismiss the question about Geyser:', error));
+  void saveChoice(serverId, { geyserConfigPatchPromptDismissed: true }).catch((problem) =>
+    toastFailure(t('common.error'), problem),
+  );

@@ -1,7 +1,8 @@
-import { getBestTargetId, PING_TARGET_IDS } from '#shared/rules/playit-ping';
+import { getBestTargetId } from '#shared/rules/playit-ping';
 import type { PlayitPingResults, PlayitPingSummary } from '#shared/types/contract/network/latency';
 import type { Lookup } from '../../../locales/keys';
 import { answeringLocation } from './data-centres';
+import { getSortedPingTargets } from './latencies';
 
 /** Milliseconds, always with one decimal place. */
 export const ms = (value: number): string => value.toFixed(1);
@@ -18,7 +19,7 @@ export const ipText = (
 /** The whole test as plain text, for support. */
 export function pingReport(results: PlayitPingResults, isAdvanced: boolean, t: Lookup<'common'>): string {
   const best = getBestTargetId(results);
-  const lines = PING_TARGET_IDS.map((id) => {
+  const lines = getSortedPingTargets(results).map((id) => {
     const region = t(`playitPing.regions.${id}`);
     const result = results[id];
     if (!result) return `${region}: ${t('playitPing.waiting')}`;

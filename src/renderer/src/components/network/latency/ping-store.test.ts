@@ -136,6 +136,7 @@ it('sorts and reports the locations', async () => {
   expect(lines).toContain(
     'North America [Best Region]: Frankfurt2 / Germany | Average: 40.0 ms | Min / Max: 1.0 / 2.0 ms | Jitter: ±0.3 ms | Public IP unchanged',
   );
+  expect(lines.slice(3, 5).map((line) => line.split(/ \[|:/)[0])).toEqual(['North America', 'India']);
   expect(lines).toContain('Asia: Unreachable (gone)');
   expect(lines).toContain('Chile: Not tested');
   expect(pingReport(results, false, t)).toContain('Germany | Average: 40.0 ms | Public IP unchanged');

@@ -1,5 +1,6 @@
 import { ExternalLink, Link } from 'lucide-react';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { openPlayitPage } from '../account/playit-pages';
@@ -28,6 +29,12 @@ const PLANS = {
     both: 'tunnels.upgrade.limitBoth',
     solutions: [['tunnels.upgrade.itemUpgradeBold', 'tunnels.upgrade.itemUpgradeDesc'], ...WITHIN_ACCOUNT],
   },
+  /** The user would pay for an account that this computer does not use. */
+  guest: {
+    single: 'tunnels.upgrade.limitSingle',
+    both: 'tunnels.upgrade.limitBoth',
+    solutions: [['tunnels.upgrade.itemLinkBold', 'tunnels.upgrade.itemLinkDesc'], ...WITHIN_ACCOUNT],
+  },
   // There is no higher plan.
   premium: {
     single: 'tunnels.upgrade.allUsedSingle',
@@ -41,7 +48,13 @@ export function PlayitUpgradeDialog(props: Props) {
   const { open, onClose, quota, limits, onLinkExisting, onLinkAccount } = props;
   const { t } = useTranslation('dashboard');
   const { used: currentCount, max: maxLimit } = quota === 'udp' ? limits.udp : limits.tcp;
-  const { single, both, solutions } = PLANS[limits.hasPremium ? 'premium' : 'free'];
+  const isGuest = useTunnelsStore(({ meta }) => meta.accountStatus === 'guest');
+  const plan = limits.hasPremium ? 'premium' : isGuest ? 'guest' : 'free';
+  const { single, both, solutions } = PLANS[plan];
+  const linkAccount = () => {
+    onClose();
+    onLinkAccount();
+  };
   return (
     <Dialog
       open={open}
@@ -66,19 +79,12 @@ export function PlayitUpgradeDialog(props: Props) {
           <Button variant="quiet" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          {limits.hasPremium && (
-            <Button
-              onClick={() => {
-                onClose();
-                onLinkAccount();
-              }}
-            >
-              {t('tunnels.playitAccount.linkDifferent')}
-            </Button>
+          {plan === 'premium' && (
+            <Button onClick={linkAccount}>{t('tunnels.playitAccount.linkDifferent')}</Button>
           )}
           {onLinkExisting && (
             <Button
-              variant={limits.hasPremium ? 'main' : 'plain'}
+              variant={plan === 'premium' ? 'main' : 'plain'}
               onClick={() => {
                 onClose();
                 onLinkExisting();
@@ -88,7 +94,12 @@ export function PlayitUpgradeDialog(props: Props) {
               {t('tunnels.upgrade.linkExisting')}
             </Button>
           )}
-          {!limits.hasPremium && (
+          {plan === 'guest' && (
+            <Button variant="main" onClick={linkAccount}>
+              {t('tunnels.upgrade.linkAccount')}
+            </Button>
+          )}
+          {plan === 'free' && (
             <Button
               variant="main"
               onClick={() => {

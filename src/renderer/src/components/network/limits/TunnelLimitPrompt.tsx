@@ -24,18 +24,34 @@ interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
   readonly onTunnelSelected: (choice: TunnelLimitChoice) => void;
-  /** "geyser" for a server that needs tunnels for Java and Bedrock players. */
-  readonly mode?: 'single' | 'geyser';
-  readonly javaLimitReached?: boolean;
-  readonly bedrockLimitReached?: boolean;
+  /** The players for whom the server needs a tunnel. */
+  readonly needs: readonly PlayerKind[];
+  /** Those for whose tunnel the account has no room. */
+  readonly withoutRoom: readonly PlayerKind[];
+  /** A running server cannot start without a tunnel any more. */
+  readonly isRunning?: boolean;
 }
 
 const WITHOUT_TUNNEL = 'without';
 
-/** Shown when no more tunnels fit: the new server takes over existing ones, or starts without. */
+const TEXTS = {
+  java: {
+    title: 'tunnelLimit.javaTunnels',
+    hint: 'tunnelLimit.selectJavaTunnel',
+    hintForOne: 'tunnelLimit.selectJavaTunnelBedrockAuto',
+    empty: 'tunnelLimit.noAvailableJavaTunnels',
+  },
+  bedrock: {
+    title: 'tunnelLimit.bedrockTunnels',
+    hint: 'tunnelLimit.selectBedrockTunnel',
+    hintForOne: 'tunnelLimit.selectBedrockTunnelJavaAuto',
+    empty: 'tunnelLimit.noAvailableBedrockTunnels',
+  },
+} as const;
+
+/** Shown when no more tunnels fit: the server takes over existing ones, or starts without. */
 export function TunnelLimitPrompt(props: Props) {
-  const { open, onOpenChange, onTunnelSelected, mode = 'single' } = props;
-  const { javaLimitReached, bedrockLimitReached } = props;
+  const { open, onOpenChange, onTunnelSelected, needs, withoutRoom, isRunning = false } = props;
   const { t } = useTranslation('setup');
   const accountTunnels = useTunnelsStore((state) => state.tunnels);
   const [choice, setChoice] = useState<Tunnels | typeof WITHOUT_TUNNEL>({});
@@ -47,12 +63,9 @@ export function TunnelLimitPrompt(props: Props) {
     setChoice({});
     setIsAsking(false);
   });
-  const needsBothEditions = mode === 'geyser';
+  const needsBothEditions = needs.length > 1;
   // Geyser does not support plain UDP tunnels.
-  const all = needsBothEditions
-    ? accountTunnels.filter(({ tunnelType }) => tunnelType !== 'minecraft-bedrock')
-    : accountTunnels;
-  const isFull = { java: javaLimitReached === true, bedrock: bedrockLimitReached === true };
+  const all = accountTunnels.filter(({ tunnelType }) => tunnelType !== 'minecraft-bedrock');
   const chosen: Tunnels = choice === WITHOUT_TUNNEL ? {} : choice;
 
   const take = (tunnel: TunnelInfo) => {
@@ -60,7 +73,7 @@ export function TunnelLimitPrompt(props: Props) {
     if (!kind) return;
     const other = kind === 'java' ? 'bedrock' : 'java';
     const companion =
-      needsBothEditions && isFull[other] && !chosen[other]
+      withoutRoom.includes(other) && !chosen[other]
         ? findCompanionTunnelForSameServer(tunnel.tunnelId, other, useServerListStore.getState().servers, all)
         : undefined;
     setChoice({
@@ -86,36 +99,11 @@ export function TunnelLimitPrompt(props: Props) {
     onOpenChange(false);
   };
 
-  const sections = needsBothEditions
-    ? [
-        isFull.java && {
-          kind: 'java' as const,
-          title: t('tunnelLimit.javaTunnels'),
-          hint: t(
-            isFull.bedrock ? 'tunnelLimit.selectJavaTunnel' : 'tunnelLimit.selectJavaTunnelBedrockAuto',
-          ),
-          empty: t('tunnelLimit.noAvailableJavaTunnels'),
-          tunnels: all.filter((tunnel) => playerKindOf(tunnel) === 'java'),
-        },
-        isFull.bedrock && {
-          kind: 'bedrock' as const,
-          title: t('tunnelLimit.bedrockTunnels'),
-          hint: t(
-            isFull.java ? 'tunnelLimit.selectBedrockTunnel' : 'tunnelLimit.selectBedrockTunnelJavaAuto',
-          ),
-          empty: t('tunnelLimit.noAvailableBedrockTunnels'),
-          tunnels: all.filter((tunnel) => playerKindOf(tunnel) === 'bedrock'),
-        },
-      ].filter((section) => section !== false)
-    : [
-        {
-          kind: 'java' as const,
-          title: t('tunnelLimit.javaTunnels'),
-          hint: undefined,
-          empty: t('tunnelLimit.noAvailableTunnels'),
-          tunnels: all.filter(({ tunnelType }) => tunnelType === 'minecraft-java'),
-        },
-      ];
+  const description = isRunning
+    ? 'tunnelLimit.descRunning'
+    : needsBothEditions
+      ? 'tunnelLimit.descGeyser'
+      : 'tunnelLimit.desc';
   const mainLabel =
     choice === WITHOUT_TUNNEL
       ? 'tunnelLimit.startWithoutTunnelShort'
@@ -130,7 +118,7 @@ export function TunnelLimitPrompt(props: Props) {
         onOpenChange={onOpenChange}
         width="medium"
         title={t('tunnelLimit.title')}
-        description={t(needsBothEditions ? 'tunnelLimit.descGeyser' : 'tunnelLimit.desc')}
+        description={t(description)}
         footer={
           <>
             <Button variant="quiet" onClick={() => onOpenChange(false)}>
@@ -147,35 +135,40 @@ export function TunnelLimitPrompt(props: Props) {
         }
       >
         <div className="flex flex-col gap-4">
-          <CardRadioGroup
-            label={t('tunnelLimit.title')}
-            value={choice === WITHOUT_TUNNEL ? WITHOUT_TUNNEL : undefined}
-            onValueChange={setChoice}
-            options={[
-              {
-                value: WITHOUT_TUNNEL,
-                label: t('tunnelLimit.startWithoutTunnel'),
-                description: t('tunnelLimit.startWithoutTunnelDesc'),
-              },
-            ]}
-          />
-          {sections.map(({ kind, title, hint, empty, tunnels }) => (
-            <section key={kind}>
-              {hint && (
-                <>
-                  <h3 className="font-medium">{title}</h3>
-                  <p className="mb-2 text-xs text-muted">{hint}</p>
-                </>
-              )}
-              <TunnelPicker
-                label={title}
-                tunnels={tunnels}
-                value={chosen[kind]}
-                onPick={pick}
-                empty={empty}
-              />
-            </section>
-          ))}
+          {!isRunning && (
+            <CardRadioGroup
+              label={t('tunnelLimit.title')}
+              value={choice === WITHOUT_TUNNEL ? WITHOUT_TUNNEL : undefined}
+              onValueChange={setChoice}
+              options={[
+                {
+                  value: WITHOUT_TUNNEL,
+                  label: t('tunnelLimit.startWithoutTunnel'),
+                  description: t('tunnelLimit.startWithoutTunnelDesc'),
+                },
+              ]}
+            />
+          )}
+          {withoutRoom.map((kind) => {
+            const { title, hint, hintForOne, empty } = TEXTS[kind];
+            return (
+              <section key={kind}>
+                {needsBothEditions && (
+                  <>
+                    <h3 className="font-medium">{t(title)}</h3>
+                    <p className="mb-2 text-xs text-muted">{t(withoutRoom.length > 1 ? hint : hintForOne)}</p>
+                  </>
+                )}
+                <TunnelPicker
+                  label={t(title)}
+                  tunnels={all.filter((tunnel) => playerKindOf(tunnel) === kind)}
+                  value={chosen[kind]}
+                  onPick={pick}
+                  empty={t(needsBothEditions ? empty : 'tunnelLimit.noAvailableTunnels')}
+                />
+              </section>
+            );
+          })}
         </div>
       </Dialog>
       <Dialog

@@ -79,5 +79,8 @@ it('shows the local address of Geyser unless the server has a Bedrock tunnel', (
   expect(bedrockLanAddress({ ...server, bedrockPort: 19140 }, [], ip)?.port).toBe(19140);
   const both = publicJoinAddresses(server, [JAVA, { ...NETHERNET, domain: 'fox.example' }]);
   expect(bedrockLanAddress(server, both, ip)).toBeUndefined();
-  expect(bedrockLanAddress({ ...server, required_mods: [] }, [], ip)).toBeUndefined();
+  const floodgate = { ...geyser, id: 'f', name: 'Floodgate', fileName: 'floodgate.jar' };
+  for (const required_mods of [[], [{ ...geyser, enabled: false }, floodgate]]) {
+    expect(bedrockLanAddress({ ...server, required_mods }, [], ip)).toBeUndefined();
+  }
 });

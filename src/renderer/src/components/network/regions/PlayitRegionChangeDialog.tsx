@@ -9,11 +9,14 @@ import { cx } from '../../../lib/cx';
 import { failureText } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
+import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
+import { serverOfTunnel } from '../links/tunnel-use';
+import { RestartNotice } from '../reachability/RestartNotice';
 import { PlayitRegionChoices } from './PlayitRegionChoices';
 import { PlayitUpgradeButton } from './PlayitUpgradeButton';
 
@@ -31,6 +34,8 @@ export function PlayitRegionChangeDialog({ open, onClose, target, tunnels }: Pro
   const { t } = useTranslation('common');
   const hasPremium = useTunnelsStore(({ meta }) => meta.hasPremium === true);
   const names = useTunnelsStore((state) => state.tunnels);
+  const servers = useServerListStore((state) => state.servers);
+  const serverIds = new Set(tunnels.flatMap(({ tunnelId }) => serverOfTunnel(servers, tunnelId)?.id ?? []));
   const [region, setRegion] = useState<PlayitCreationRegion>('global');
   const [allowPortChange, setAllowPortChange] = useState(false);
   const [results, setResults] = useState<readonly TunnelRegionResult[]>([]);
@@ -101,6 +106,7 @@ export function PlayitRegionChangeDialog({ open, onClose, target, tunnels }: Pro
             </p>
           ))}
         </div>
+        {results.length > 0 && [...serverIds].map((id) => <RestartNotice key={id} serverId={id} />)}
       </div>
     </Dialog>
   );

@@ -11,6 +11,7 @@ import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { showSettingsSaved } from '../../servers/dashboard/settings/show-settings-saved';
 import { changeLinks } from '../links/change-links';
 import { addressText } from '../links/tunnel-address';
 import {
@@ -150,6 +151,8 @@ export async function changeLocalPort(
 ): Promise<boolean> {
   const answer = await updateTunnelPort({ tunnelId, newPort, tunnelType: tunnelType ?? 'minecraft-java' });
   if (!answer.success) toastFailure(t('dashboard:tunnels.toasts.updateFailed'), answer);
+  const { serverToRestart } = answer;
+  if (serverToRestart) showSettingsSaved(serverToRestart, t('dashboard:tunnels.toasts.portChanged'));
   return answer.success;
 }
 
