@@ -32,7 +32,7 @@ describe('the content mod', () => {
     });
     put(setup.serverDir, { 'mods/vezorivarive-content-mod.tmp.jar': 'left over' });
     await sync('fabric');
-    expect(Object.keys(files())).toEqual([MOD]);
+    expect(Object.keys(files())).toEqual([MOD, 'vezorivarive/content-mod.json']);
     expect(readdirSync(cache()).sort()).toEqual([
       'fabric-1.21.1-VCntFab2.jar',
       'fabric-1.21.1-rc1-Older123.jar',
@@ -64,7 +64,7 @@ describe('the content mod', () => {
     put(setup.serverDir, { [MOD]: 'of before' });
     catalogue.behave(behaviour);
     await expect(sync('fabric', true, version)).rejects.toThrow(failure);
-    expect(files()).toEqual({ [MOD]: 'of before' });
+    expect(files()).toMatchObject({ [MOD]: 'of before' });
   });
 
   test('is removed when it is disabled, if the server type supports it', async () => {

@@ -4,18 +4,21 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { withoutBudget } from '#node/connection';
 import { download } from '#node/download';
+import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { requestJson } from '#node/http';
-import { replaceWithCopy } from '#node/safe-file';
+import { replaceFile, replaceWithCopy } from '#node/safe-file';
 import { services } from '#node/services';
+import { CONTENT_MOD, CONTENT_MOD_NOTE } from '#shared/rules/content-mod';
 import { config } from '../configuration';
-import type { ModrinthVersion } from '../content';
+import { MissingJars, MODS, type ModrinthVersion } from '../content';
 import { recordFileWrite } from '../files';
 import { installLoader } from '../loaders';
+import { logWarn } from '../log';
 
 /* The content mod is the product's own mod with items and blocks, called "Quorl Content" in the window. */
 
-const JAR = 'vezorivarive-content-mod.jar';
+const JAR = CONTENT_MOD.fileName;
 /** An unfinished download of an earlier version. */
 const LEFTOVER = 'vezorivarive-content-mod.tmp.jar';
 
@@ -44,10 +47,20 @@ interface ContentModRequest {
   readonly isEnabled: boolean;
 }
 
-/** Whether a server of this type has the mod installed. Its world may then contain the mod's blocks. */
-export function hasContentMod(serverType: string): boolean {
+const inServer = (path: string) => join(config().serverDir, path);
+const hasJar = ({ folder }: Family) => existsSync(inServer(`${folder}/${JAR}`));
+
+/** Whether the server's world may contain the mod's blocks, because it was opened with the mod. */
+export function needsContentMod(serverType: string): boolean {
   const family = FAMILIES.get(serverType);
-  return family !== undefined && existsSync(join(config().serverDir, family.folder, JAR));
+  return family !== undefined && (hasJar(family) || existsSync(inServer(CONTENT_MOD_NOTE)));
+}
+
+async function noteUse(): Promise<void> {
+  if (existsSync(inServer(CONTENT_MOD_NOTE))) return;
+  await replaceFile(inServer(CONTENT_MOD_NOTE), '{}').catch((error) =>
+    logWarn('[Content mod] The note about its use cannot be written:', error),
+  );
 }
 
 /** Whether a server of this type must be converted to Fabric to load the mod. */
@@ -55,18 +68,45 @@ export const convertsToFabric = (serverType: string): boolean =>
   serverType === 'vanilla' && services().contentModProject !== '';
 
 /**
- * Installs or removes the mod. A world that is loaded without the mod loses all of the mod's blocks, so when there is
- * no build for the game version, a server with the mod keeps both the mod and its loader.
+ * Installs or removes the mod. Throws `MissingJars` when the world needs the mod and would be loaded without it, which
+ * loses all of the mod's blocks.
  */
-export async function syncContentMod({ serverType, mcVersion, isEnabled }: ContentModRequest): Promise<void> {
-  const family = FAMILIES.get(serverType);
+export async function syncContentMod(request: ContentModRequest): Promise<void> {
+  const family = FAMILIES.get(request.serverType);
   if (!family) return;
-  if (!isEnabled) return removeContentMod();
-  if (!services().contentModProject) return;
+  if (!request.isEnabled) return removeContentMod();
+  const isNeeded = needsContentMod(request.serverType);
+  const failure = await installNewest(family, request).then(
+    () => undefined,
+    (error: unknown) => error,
+  );
+  if (hasJar(family)) await noteUse();
+  else if (isNeeded) throw missingMod(failure);
+  if (failure) throw failure;
+}
 
+const missingMod = (cause: unknown = 'There is no source') =>
+  new MissingJars(MODS, [{ kind: 'mod', ...CONTENT_MOD }], [messageOf(cause)]);
+
+/** Throws `MissingJars` if the next start could not install the mod that the world needs. Changes nothing. */
+export async function checkContentMod(serverType: string, mcVersion: string): Promise<void> {
+  const family = FAMILIES.get(serverType);
+  if (!family || hasJar(family) || !needsContentMod(serverType)) return;
+  if (!services().contentModProject) throw missingMod();
+  await fetchContentModJar(family, mcVersion).catch((error) => {
+    throw missingMod(error);
+  });
+}
+
+/** When there is no build for the game version, a server that needs the mod keeps both the mod and its loader. */
+async function installNewest(
+  family: Family,
+  { serverType, mcVersion }: Omit<ContentModRequest, 'isEnabled'>,
+): Promise<void> {
+  if (!services().contentModProject) return;
   const fetched = await fetchContentModJar(family, mcVersion).catch((error: unknown) => ({ error }));
   const isMissing = typeof fetched !== 'string';
-  if (isMissing && hasContentMod(serverType)) throw fetched.error;
+  if (isMissing && needsContentMod(serverType)) throw fetched.error;
   if (convertsToFabric(serverType)) await convertToFabric(mcVersion); // also without a build, so that a later build can be loaded
   if (isMissing) throw fetched.error;
   await installJar(fetched, family);

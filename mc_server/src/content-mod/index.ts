@@ -1,2 +1,2 @@
-export { convertsToFabric, hasContentMod, syncContentMod } from './content-mod';
+export { checkContentMod, convertsToFabric, needsContentMod, syncContentMod } from './content-mod';
 export { syncGeyserAssets } from './geyser-assets';

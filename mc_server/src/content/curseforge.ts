@@ -82,7 +82,12 @@ async function findFile(
 
 async function lookupCurseForgeFile(fileId: number, signal: AbortSignal | undefined): Promise<FoundFile> {
   const url = `${services().webApi}/api/curseforge/batch-files`;
-  const answer = await requestJson(url, { method: 'POST', body: { fileIds: [fileId] }, signal });
+  const answer = await requestJson(url, {
+    method: 'POST',
+    body: { fileIds: [fileId] },
+    signal,
+    isRepeatable: true,
+  });
   const [file] = (answer as { readonly data?: readonly FileRecord[] } | undefined)?.data ?? [];
   if (!file?.downloadUrl) throw new Error('CurseForge has no download address for the file');
   const sha1 = file.hashes?.find(({ algo }) => algo === SHA1)?.value;

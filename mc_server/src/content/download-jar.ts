@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { checkJar } from '#node/jar-identity';
@@ -32,6 +32,18 @@ export async function serializeInstallation<Value>(
   return result;
 }
 
+/** Moves a jar and replaces one of the same name. */
+export async function moveJarFile(from: string, to: string): Promise<void> {
+  await makeFolder(dirname(to));
+  try {
+    await renameWithRetry(from, to);
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw error; // a link may lead to another disk
+    await replaceWithCopy(to, from, { isOftenBusy: true });
+    await rm(from);
+  }
+}
+
 /**
  * Downloads a jar into a folder and replaces a file of the same name. Anything that is not a jar, such as an error
  * page, is rejected first. `note` receives the path of the download, and calls `put` to move it into place. Call this
@@ -49,15 +61,9 @@ export async function downloadJarTo<Value>(
   await makeFolder(arrival);
   try {
     await fetch(arrival);
-    const [from, to] = [join(arrival, fileName), join(folder, fileName)];
+    const from = join(arrival, fileName);
     await checkJar(from);
-    await makeFolder(folder);
-    return await note(from, () =>
-      renameWithRetry(from, to).catch((error) => {
-        if (codeOf(error) !== 'EXDEV') throw error; // a link may lead to another disk
-        return replaceWithCopy(to, from, { isOftenBusy: true });
-      }),
-    );
+    return await note(from, () => moveJarFile(from, join(folder, fileName)));
   } finally {
     await remove().catch(() => {});
   }

@@ -1,5 +1,5 @@
 export { fetchCurseForgeFile } from './curseforge';
-export { MissingJars, putModpackJars } from './jars';
+export { MissingJars, MODS, putModpackJars } from './jars';
 export {
   fetchModrinthVersion,
   type ModrinthVersion,

@@ -88,6 +88,14 @@ export async function putJar(
   await recordFileWrite({ relPath: path });
 }
 
+/** Downloads a jar and discards it. Throws when its installation would fail. */
+export async function tryDownload(kind: JarKind, row: JarRow, signal?: AbortSignal): Promise<void> {
+  const { fileName, sha512 } = row;
+  if (!isFileName(fileName)) throw new Error('invalid fileName');
+  const fetch = fetcherOf(kind, { ...row, fileName }, () => {}, { signal, digests: { sha512 } });
+  await downloadJarTo(fileName, folderOf(kind), fetch, async () => {});
+}
+
 /** Returns the download function for the file of a row. Throws when the row has no source. */
 function fetcherOf(
   kind: JarKind,

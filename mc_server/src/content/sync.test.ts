@@ -237,6 +237,18 @@ describe('the plugins of a server', () => {
     expect(names('.')).toEqual(['.vezorivarive', 'plugins']);
   });
 
+  test('are enabled and disabled as on the computer where the user has switched them', async () => {
+    const sync = async (enabled: boolean) => {
+      const selectedPlugins = [{ ...plugin, enabled }, ...FIXED_GEYSER_PLUGIN_ROWS];
+      await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record' });
+      return ['plugins', 'plugins-disabled'].map(names);
+    };
+    put(setup.serverDir, { 'plugins/lantern.jar': 'mine' });
+    expect(await sync(false)).toEqual([[], ['lantern.jar']]);
+    expect(await sync(true)).toEqual([['lantern.jar'], []]);
+    expect(tree(setup.serverDir)['plugins/lantern.jar']).toBe('mine');
+  });
+
   test('are installed when a Paper server is created', async () => {
     const service = await TestService.start(setup.serverDir);
     try {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withoutBudget } from '#node/connection';
@@ -11,12 +12,24 @@ import type { RequiredModRow } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { type OnStage, readInstalledJars, removeInstalledJar, removeLeftoverJars } from '../jars';
+import { logWarn } from '../log';
 import { isWebAddress } from './curseforge';
-import { serializeInstallation } from './download-jar';
-import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
+import { moveJarFile, serializeInstallation } from './download-jar';
+import {
+  disabledFolderOf,
+  folderOf,
+  installEach,
+  isSameProject,
+  type JarKind,
+  MODS,
+  PLUGINS,
+  pluginJar,
+  tryDownload,
+} from './jars';
 import { findLoaderApi } from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
 import { PresentJars } from './present-jars';
+import { isFileName } from './rows';
 
 interface SyncResult {
   /** Whether any file in the folder was changed. */
@@ -39,6 +52,8 @@ interface RequiredModsSync extends SyncOptions, LoaderContext {
   readonly required_mods?: readonly RequiredModRow[];
   /** Keeps all jars, since they came with a pack. */
   readonly skipStaleJarRemoval?: boolean;
+  /** Only finds out whether the missing jars can be downloaded, and changes nothing. */
+  readonly isTrial?: boolean;
 }
 
 interface SelectedPluginsSync extends SyncOptions {
@@ -55,7 +70,7 @@ export async function syncRequiredMods({
   skipStaleJarRemoval = false,
   ...options
 }: RequiredModsSync): Promise<SyncResult> {
-  await discardList('required-client-mods.json');
+  if (!options.isTrial) await discardList('required-client-mods.json');
   const listed = Array.isArray(given) ? (given as readonly RequiredModRow[]).filter(isRecord) : [];
   // The library always follows the game version, even when the list still names the build for the former one.
   const known = listed.filter((row) => !isApiOfOtherGame(row, trimmed(options.minecraftVersion)));
@@ -72,7 +87,7 @@ export async function syncRequiredMods({
   const libraries = loaderApisOf(options).map(({ projectId }) => ({ source: 'modrinth', projectId }));
   return syncJars(MODS, jars, {
     ...options,
-    removesStaleJars: listed.length > 0 && !skipStaleJarRemoval,
+    removesStaleJars: listed.length > 0 && !skipStaleJarRemoval && !options.isTrial,
     isKept: (jar) => libraries.some((library) => isSameProject(jar, library)),
   });
 }
@@ -111,8 +126,8 @@ export async function syncSelectedPlugins({
   return syncJars(PLUGINS, jars, {
     ...options,
     removesStaleJars: isKnown,
-    isFetchedElsewhere: ({ projectId, fileName }) =>
-      isGeyserPlugin({ projectId: trimmed(projectId), fileName }),
+    isFetchedElsewhere: ({ slug, projectId, fileName }: JarRow & Pick<PluginRow, 'slug'>) =>
+      isGeyserPlugin({ slug, projectId: trimmed(projectId), fileName }),
   });
 }
 
@@ -121,6 +136,7 @@ const discardList = (name: string) => rm(join(config().serverDir, name), { force
 
 interface JarsSync extends SyncOptions {
   readonly removesStaleJars: boolean;
+  readonly isTrial?: boolean;
   /** Called for jars that the list does not name. */
   readonly isKept?: (jar: InstalledJar) => boolean;
   /** Called for listed jars; true when another part of the service installs them. */
@@ -134,16 +150,41 @@ type WantedJar = JarRow & { readonly failure?: unknown };
 const syncJars = (kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> =>
   withoutBudget(() => serializeInstallation(() => syncInTurn(kind, rows, options), options.signal));
 
+/**
+ * Moves a jar to the folder of enabled or disabled jars, as the list says: the user may have switched it on another
+ * computer. Returns whether the jar was moved. A row that was never switched changes nothing.
+ */
+async function followSwitch(kind: JarKind, { fileName, enabled }: JarRow): Promise<boolean> {
+  if (typeof enabled !== 'boolean' || !isFileName(fileName)) return false;
+  const active = join(folderOf(kind), fileName);
+  const disabled = join(disabledFolderOf(kind), fileName);
+  const [from, to] = enabled ? [disabled, active] : [active, disabled];
+  if (!existsSync(from) || (enabled && existsSync(to))) return false;
+  await moveJarFile(from, to);
+  return true;
+}
+
 async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> {
-  const { onProgress, signal, rowsFrom } = options;
+  const { onProgress, signal, rowsFrom, isTrial } = options;
   const named = rows.flatMap((row) => {
     const fileName = trimmed(row.fileName);
     return fileName === '' ? [] : [{ ...row, fileName }];
   });
-  await removeLeftoverJars();
+  const jars: WantedJar[] = [];
+  let movedCount = 0;
+  if (!isTrial) {
+    await removeLeftoverJars();
+    for (const row of named) {
+      try {
+        if (await followSwitch(kind, row)) movedCount += 1;
+      } catch (failure) {
+        logWarn(`[Mods] ${row.fileName} cannot be switched:`, failure);
+        if (row.enabled) jars.push({ ...row, failure });
+      }
+    }
+  }
   const present = await PresentJars.read(kind);
   const wanted = new Map<string, JarRow>();
-  const jars: WantedJar[] = [];
   for (const row of named) {
     const key = lower(row.fileName);
     if (options.isFetchedElsewhere?.(row)) continue;
@@ -161,13 +202,14 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
   }
   const install = async ({ failure, ...row }: WantedJar) => {
     if (failure) throw failure;
+    if (isTrial) return tryDownload(kind, row, signal);
     await present.install(row, { onProgress, signal, isListed: rowsFrom === 'record' });
   };
   if (jars.length > 0) onProgress?.(stageOf(kind.installing, { count: jars.length }));
   await installEach(kind, jars, install, signal);
   const installedCount = jars.length;
   const removedCount = options.removesStaleJars ? await removeStaleJars(kind, named, options) : 0;
-  return { changed: installedCount + removedCount > 0, installedCount, removedCount };
+  return { changed: movedCount + installedCount + removedCount > 0, installedCount, removedCount };
 }
 
 /** The same mod may have been chosen from both catalogues. */

@@ -185,34 +185,13 @@ export async function ensureModdedGeyserConfig(serverType: unknown): Promise<voi
   await writeSettings(relPath, settings, templateFor(flavour), undefined);
 }
 
-interface ContentLists {
-  readonly selectedPlugins?: unknown;
-  readonly required_mods?: unknown;
-}
-
-const FIELDS = ['slug', 'projectId', 'fileName', 'name', 'modName', 'id'];
-
-/** Whether a list contains Floodgate as enabled. */
-const namesFloodgate = (list: unknown): boolean =>
-  Array.isArray(list) &&
-  list.some(
-    (row) => row && row.enabled !== false && /floodgate/i.test(FIELDS.map((field) => row[field]).join(' ')),
-  );
-
-/**
- * Sets how Geyser signs players in: through Floodgate when that is wanted or installed. With a missing Floodgate in
- * its settings, Geyser refuses to start.
- */
-export async function patchGeyserAuthType(
-  serverType: unknown,
-  { selectedPlugins, required_mods }: ContentLists,
-): Promise<void> {
+/** Sets whether Geyser signs players in through Floodgate. Without an installed Floodgate, Geyser would not start. */
+export async function patchGeyserAuthType(serverType: unknown): Promise<void> {
   const flavour = flavourOf(serverType);
   const relPath = flavour && configPathOf(flavour);
   const text = relPath && (await readConfig(relPath));
   if (!text) return;
-  const hasIt =
-    namesFloodgate(selectedPlugins) || namesFloodgate(required_mods) || (await hasFloodgate(flavour));
   await parseConfig(text, relPath); // throws for an invalid file
-  await writeSettings(relPath, authType(hasIt ? 'floodgate' : 'online'), text, text);
+  const signIn = (await hasFloodgate(flavour)) ? 'floodgate' : 'online';
+  await writeSettings(relPath, authType(signIn), text, text);
 }

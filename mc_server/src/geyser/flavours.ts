@@ -48,14 +48,17 @@ const folderOf = (flavour: GeyserFlavour) => SERVER_KINDS[flavour].content ?? 'm
 const listJars = async (folder: string) =>
   (await readdir(join(config().serverDir, folder)).catch(() => [])).filter(isJar).sort();
 
+/** Whether a file name is that of a project, and not of an add-on such as "GeyserUtils". */
+const isFileOf = (project: Project, name: string): boolean =>
+  new RegExp(`${project}(?:mc)?(?![a-z])`, 'i').test(name);
+
 /** The installed jar of a project, relative to the server folder. */
 export async function findGeyserJar(flavour: GeyserFlavour, project: Project): Promise<string | undefined> {
   const { marks } = FLAVOURS[flavour];
-  const isProject = new RegExp(`${project}(?:mc)?(?![a-z])`); // not an add-on such as "GeyserUtils"
-  const isWanted = (name: string) =>
-    isProject.test(name) && (project === 'viaversion' || marks.some((mark) => name.includes(mark)));
+  const isForFlavour = (name: string) =>
+    project === 'viaversion' || marks.some((mark) => name.toLowerCase().includes(mark));
   const folder = folderOf(flavour);
-  const found = (await listJars(folder)).find((name) => isWanted(name.toLowerCase()));
+  const found = (await listJars(folder)).find((name) => isFileOf(project, name) && isForFlavour(name));
   return found && `${folder}/${found}`;
 }
 
@@ -63,11 +66,14 @@ export async function findGeyserJar(flavour: GeyserFlavour, project: Project): P
 export const isNamedAs = (project: Project, name: string): boolean =>
   new RegExp(`^${project}([-_ ]?(spigot|bukkit|paper|fabric|neo-?forge))?$`, 'i').test(name);
 
-/** Whether the plugin exists in a file other than the given one, from the user or from a catalogue. */
-export async function hasOtherJar(project: Project, path: string): Promise<boolean> {
+/**
+ * Whether the plugin exists in a file other than the given one, from the user or from a catalogue. Names that differ in
+ * upper and lower case are different files on Linux.
+ */
+export async function hasOtherJar(project: Project, path?: string): Promise<boolean> {
   for (const name of await listJars('plugins')) {
     const other = `plugins/${name}`;
-    if (other.toLowerCase() === path.toLowerCase()) continue;
+    if (other === path) continue;
     const identity = await readJarIdentity(join(config().serverDir, other));
     if (identity.name && isNamedAs(project, identity.name)) return true;
   }
@@ -76,7 +82,14 @@ export async function hasOtherJar(project: Project, path: string): Promise<boole
 
 /** Whether Floodgate is installed under any name: on Fabric and NeoForge, users add the mod themselves. */
 export const hasFloodgate = async (flavour: GeyserFlavour): Promise<boolean> =>
-  (await listJars(folderOf(flavour))).some((name) => /floodgate/i.test(name));
+  (await listJars(folderOf(flavour))).some((name) => isFileOf('floodgate', name)) ||
+  (flavour === 'paper' && (await hasOtherJar('floodgate')));
+
+/** Whether a Paper server has the plugin, enabled or disabled. */
+export const hasPlugin = async (project: Project): Promise<boolean> =>
+  (await findGeyserJar('paper', project)) !== undefined ||
+  (await listJars('plugins-disabled')).some((name) => isFileOf(project, name)) ||
+  hasOtherJar(project);
 
 /** The edition of Geyser that is installed on a server of this type. */
 export async function detectInstalledGeyser(serverType: unknown): Promise<GeyserFlavour | undefined> {

@@ -214,6 +214,16 @@ describe('a Paper server', () => {
     expect(jars.sort()).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot.jar', 'ViaVersion-5.6.0.jar']);
   });
 
+  test('keeps the Floodgate of a proxy, whose file name differs only in upper and lower case', async () => {
+    await putJar(
+      'plugins/floodgate-spigot.jar',
+      geyserJar('floodgate', 'spigot', { version: '9', build: 1 }),
+    );
+    await installPaperGeyserAndFloodgate(25565, '1.21.11');
+    const jars = readdirSync(join(setup.serverDir, 'plugins')).filter((name) => name.endsWith('.jar'));
+    expect(jars.sort()).toEqual(['Geyser-Spigot.jar', 'floodgate-spigot.jar']);
+  });
+
   test('never gets only one of the two', async () => {
     delete vendor.newest.floodgate;
     await expect(installPaperGeyserAndFloodgate(25565, '1.21.11')).rejects.toThrow(
@@ -264,15 +274,15 @@ describe('the configuration on Fabric', () => {
   });
 
   test.each([
-    ['nothing', {}, {}, 'online'],
-    ['a mod of its name', { required_mods: [null, { modName: 'Floodgate' }] }, {}, 'floodgate'],
-    ['one that is switched off', { required_mods: [{ id: 'floodgate', enabled: false }] }, {}, 'online'],
-    ['a jar that the user has put there', { required_mods: [] }, { 'mods/Floodgate-2.jar': '' }, 'floodgate'],
-  ])('sets the sign-in of players according to %s', async (_, lists, files, authType) => {
+    ['nothing', {}, 'online'],
+    ['an add-on', { 'mods/floodgateskins-1.jar': '' }, 'online'],
+    ['a disabled jar', { 'mods-disabled/Floodgate-2.jar': '' }, 'online'],
+    ['a jar that the user has put there', { 'mods/Floodgate-2.jar': '' }, 'floodgate'],
+  ])('sets the sign-in of players according to %s', async (_, files, authType) => {
     const text = (type: string) =>
       `java:   # ${'mine '.repeat(30)}\n    auth-type: "${type}"\nremote: { auth-type: ${type} }\n`;
     put(setup.serverDir, { ...files, [path]: text('floodgate') });
-    await patchGeyserAuthType('fabric', lists);
+    await patchGeyserAuthType('fabric');
     expect(parse(read(path))).toEqual({ java: { 'auth-type': authType }, remote: { 'auth-type': authType } });
     expect(read(path)).toContain(`# ${'mine '.repeat(30).trim()}`);
     if (authType === 'floodgate') expect(read(path)).toBe(text('floodgate')); // the setting was right, so the file is unchanged

@@ -1,5 +1,5 @@
 export { ensureModdedGeyserConfig, letBedrockPlayersChat, patchGeyserAuthType } from './configuration';
 export { configPathOf, detectInstalledGeyser, FLAVOURS, type GeyserFlavour } from './flavours';
-export { installPaperGeyserAndFloodgate } from './installation';
+export { installMissingPlugins, installPaperGeyserAndFloodgate } from './installation';
 export { registerGeyserRoutes } from './routes';
 export { updateInstalledGeyser } from './updates';

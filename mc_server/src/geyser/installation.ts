@@ -10,7 +10,7 @@ import { recordFileWrite } from '../files';
 import type { OnStage } from '../jars';
 import { downloadBuild, fetchNewestBuild, isOlderGame, LABELS } from './builds';
 import { writePaperGeyserConfig } from './configuration';
-import { hasOtherJar, type Project } from './flavours';
+import { hasOtherJar, hasPlugin, type Project } from './flavours';
 import { recordAsInstalled, recordJar } from './state';
 
 /** Paths relative to the server folder. */
@@ -56,6 +56,18 @@ export async function installPlugins(
   } finally {
     await Promise.all(fetched.map(({ temporary }) => rm(temporary, { force: true }).catch(() => {})));
   }
+}
+
+/** Installs the wanted plugins that a Paper server has neither enabled nor disabled. Returns whether a jar is new. */
+export async function installMissingPlugins(
+  wanted: readonly Project[],
+  gameVersion: string,
+  onProgress?: OnStage,
+): Promise<boolean> {
+  const missing: Project[] = [];
+  for (const project of wanted) if (!(await hasPlugin(project))) missing.push(project);
+  if (missing.length === 0 || !canHaveGeyser('paper', gameVersion)) return false;
+  return installPlugins(missing, gameVersion, onProgress);
 }
 
 /**

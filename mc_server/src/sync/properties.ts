@@ -29,11 +29,21 @@ const SERVER_PROPERTY_FIELDS: readonly (readonly [Field, key: string])[] = [
 
 const FLAGS: readonly Field[] = ['whitelist', 'pvp', 'onlineMode'];
 
+/** An old game silently uses its default for a word of newer games, such as "difficulty=hard". */
+function withWordsOf({ serverType, version }: Required<GameOfServer>, text: string): string {
+  if (serverType === 'bedrock') return text;
+  const words = Object.entries(parseServerPropertiesRobust(text).properties)
+    .map(([key, value]) => [key, String(value), valueForGame(key, String(value), version)] as const)
+    .filter(([, present, wanted]) => present !== wanted);
+  return withProperties(text, Object.fromEntries(words.map(([key, , wanted]) => [key, wanted])));
+}
+
 /**
  * Converts the text for the game version of the server, which may be older than the one that has written it. When an
  * old game has misread the name of its world, the world is stored under the misread name, and that name is kept.
  */
-function convertForGame(game: Required<GameOfServer>, text: string): string {
+function convertForGame(game: Required<GameOfServer>, given: string): string {
+  const text = withWordsOf(game, given);
   const readable = propertiesTextFor(game, text);
   if (readable === text) return text;
   const present = parseServerPropertiesRobust(text);

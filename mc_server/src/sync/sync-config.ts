@@ -3,22 +3,28 @@ import { join } from 'node:path';
 import { withoutBudget } from '#node/connection';
 import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
-import { isGeyserPlugin, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
+import { geyserPluginOf } from '#shared/rules/paper-plugins';
 import type { Stage } from '#shared/texts/stages';
 import type { MissingJar } from '#shared/types/content-record';
 import type { SyncConfigRequest, SyncConfigResult, SyncFailure } from '#shared/types/control/sync';
-import type { PluginRow } from '#shared/types/prepare-request';
-import { alignTransport } from '../bedrock';
+import { alignTransport, updateBedrockServer } from '../bedrock';
 import { config } from '../configuration';
 import { addStage, setContentComplete } from '../console';
 import { MissingJars, syncRequiredMods, syncSelectedPlugins } from '../content';
-import { convertsToFabric, hasContentMod, syncContentMod, syncGeyserAssets } from '../content-mod';
+import {
+  checkContentMod,
+  convertsToFabric,
+  needsContentMod,
+  syncContentMod,
+  syncGeyserAssets,
+} from '../content-mod';
 import { readServerPort } from '../files';
 import { isServerRunning } from '../game';
 import {
   configPathOf,
   detectInstalledGeyser,
   ensureModdedGeyserConfig,
+  installMissingPlugins,
   installPaperGeyserAndFloodgate,
   letBedrockPlayersChat,
   patchGeyserAuthType,
@@ -33,47 +39,81 @@ const showStage = (stage: Stage) => {
   if (!stage.progress) addStage(stage);
 };
 
-const isOff = (row: PluginRow) => row.enabled === false;
-
 /**
- * Geyser and Floodgate have a download service of their own, whatever catalogue the record names. Disabled rows stay
- * disabled.
+ * Which of Geyser and Floodgate a Paper server should run. Geyser needs Floodgate, but Floodgate alone may belong to the
+ * Geyser of a proxy.
  */
-function effectiveSelectedPlugins(serverType: string, plugins: unknown): readonly PluginRow[] | undefined {
-  if (!Array.isArray(plugins)) return undefined;
-  const rows: readonly PluginRow[] = plugins.filter((row) => typeof row === 'object' && row !== null);
-  if (serverType !== 'paper') return rows;
-  const disabledNames = rows
-    .filter((row) => isOff(row) && isGeyserPlugin(row))
-    .map(({ slug, projectId, fileName }) => `${slug} ${projectId} ${fileName}`);
-  const isDisabled = ({ slug = '' }: PluginRow) =>
-    disabledNames.some((names) => names.toLowerCase().includes(slug));
-  return normalizeGeyserPluginSelection(rows).map((row) =>
-    isGeyserPlugin(row) && isDisabled(row) ? { ...row, enabled: false } : row,
-  );
+function bedrockPluginsOf({ selectedPlugins }: SyncConfigRequest) {
+  const rows = Array.isArray(selectedPlugins) ? selectedPlugins.filter(Boolean) : [];
+  const listed = new Set(rows.map(geyserPluginOf));
+  const disabled = new Set(rows.filter(({ enabled }) => enabled === false).map(geyserPluginOf));
+  if (listed.has('geyser') && !disabled.has('geyser')) listed.add('floodgate');
+  return (['geyser', 'floodgate'] as const).filter((plugin) => listed.has(plugin) && !disabled.has(plugin));
 }
 
 /** Whether the request changes programs. Settings alone can be changed during a start or while the game runs. */
 export const changesPrograms = (request: SyncConfigRequest): boolean =>
   request.propsOnly !== true || typeof request.vezorivariveContentEnabled === 'boolean';
 
+const syncsContent = () => process.env.QUORL_DISABLE_CONTENT_SYNC !== '1';
+
+/** The kind of server without differences in writing. */
+const kindOf = ({ serverType, version }: SyncConfigRequest) => ({
+  serverType: String(serverType ?? '')
+    .trim()
+    .toLowerCase(),
+  version: String(version ?? '').trim(),
+});
+
+/** A vanilla server with the content mod runs on Fabric: the vendor's jar would load its world without the mod. */
+const runsOnFabric = (serverType: string, { vezorivariveContentEnabled }: SyncConfigRequest) =>
+  serverType === 'vanilla' && vezorivariveContentEnabled !== false && needsContentMod(serverType);
+
+/** The server's list of mods and the loader that will run them. */
+function requiredModsOf(request: SyncConfigRequest) {
+  const { loaderType, required_mods, vezorivariveContentEnabled } = request;
+  const { serverType, version } = kindOf(request);
+  const willConvert = syncsContent() && vezorivariveContentEnabled !== false && convertsToFabric(serverType);
+  return {
+    serverType,
+    loaderType: runsOnFabric(serverType, request) || willConvert ? 'fabric' : loaderType,
+    minecraftVersion: version,
+    required_mods,
+    rowsFrom: 'record',
+  } as const;
+}
+
+/** The required mods that the next start could not download. Changes nothing, so the game may run. */
+export async function findMissingMods(request: SyncConfigRequest): Promise<readonly MissingJar[]> {
+  const { serverType, version } = kindOf(request);
+  const usesContent = syncsContent() && request.vezorivariveContentEnabled !== false;
+  const missing: MissingJar[] = [];
+  for (const check of [
+    () => syncRequiredMods({ ...requiredModsOf(request), isTrial: true }),
+    () => usesContent && checkContentMod(serverType, version),
+  ]) {
+    try {
+      await check();
+    } catch (error) {
+      if (!(error instanceof MissingJars)) throw error;
+      missing.push(...error.jars);
+    }
+  }
+  return missing;
+}
+
 /**
  * Synchronises the folder with the server's record, step by step. A failed step does not stop the others. While the
  * game runs, only settings are changed, which the game reads at its next start.
  */
 export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfigResult> {
-  const { loaderType, required_mods, vezorivariveContentEnabled } = request;
-  const version = String(request.version ?? '').trim();
-  const serverType = String(request.serverType ?? '')
-    .trim()
-    .toLowerCase();
-  const selectedPlugins = effectiveSelectedPlugins(serverType, request.selectedPlugins);
+  const { selectedPlugins, vezorivariveContentEnabled } = request;
+  const { serverType, version } = kindOf(request);
   const isStopped = !isServerRunning();
   const isFull = isStopped && request.propsOnly !== true;
   const managesGeyser = request.manageGeyser !== false;
   const wantsContent = vezorivariveContentEnabled !== false;
-  const handlesContent =
-    isStopped && changesPrograms(request) && process.env.QUORL_DISABLE_CONTENT_SYNC !== '1';
+  const handlesContent = isStopped && changesPrograms(request) && syncsContent();
 
   const failures: SyncFailure[] = [];
   const missing: MissingJar[] = [];
@@ -99,27 +139,29 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
   );
   await run('properties', serverType === 'bedrock', undefined, () => alignTransport(config().serverDir));
 
-  // A vanilla server with the content mod runs on Fabric: the vendor's jar would load its world without the mod.
-  const runsOnFabric = serverType === 'vanilla' && wantsContent && hasContentMod(serverType);
-  const hasServerJar = ['paper', 'vanilla'].includes(serverType) && version !== '' && !runsOnFabric;
+  const hasServerJar =
+    ['paper', 'vanilla'].includes(serverType) && version !== '' && !runsOnFabric(serverType, request);
+  // The games of players update themselves, and then refuse an older server.
+  await run('serverJar', isFull && serverType === 'bedrock', false, () =>
+    updateBedrockServer(config().serverDir, showStage),
+  );
   const jarUpdated = await run('serverJar', isFull && hasServerJar, false, async () => {
     const update = { serverType, version, paperBuild: request.paperBuild };
     return (await updateServerJar(update, { onStage: showStage })).updated;
   });
   const geyserUpdated = await run('geyser', isFull && managesGeyser, false, async () => {
-    const chosen = selectedPlugins?.find(({ slug }) => slug === 'geyser');
+    const wanted = serverType === 'paper' ? bedrockPluginsOf(request) : [];
     const isNew = !existsSync(join(config().serverDir, configPathOf('paper')));
-    if (serverType !== 'paper' || !chosen || isOff(chosen) || !isNew)
-      return updateInstalledGeyser(serverType, version);
-    const port = request.port || (await readServerPort());
-    await withoutBudget(() => installPaperGeyserAndFloodgate(port, version, showStage));
-    return true;
+    if (wanted.includes('geyser') && isNew) {
+      const port = request.port || (await readServerPort());
+      await withoutBudget(() => installPaperGeyserAndFloodgate(port, version, showStage));
+      return true;
+    }
+    const isUpdated = await updateInstalledGeyser(serverType, version);
+    return (await withoutBudget(() => installMissingPlugins(wanted, version, showStage))) || isUpdated;
   });
   const requiredJarModsSynced = await run('requiredMods', isFull, false, async () => {
-    const willRunOnFabric = runsOnFabric || (handlesContent && wantsContent && convertsToFabric(serverType));
-    const loader = willRunOnFabric ? 'fabric' : loaderType;
-    const mods = { serverType, loaderType: loader, minecraftVersion: version, required_mods };
-    return (await syncRequiredMods({ ...mods, rowsFrom: 'record', onProgress: showStage })).changed;
+    return (await syncRequiredMods({ ...requiredModsOf(request), onProgress: showStage })).changed;
   });
   const selectedJarPluginsSynced = await run('selectedPlugins', isFull, false, async () => {
     return (await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record', onProgress: showStage }))
@@ -129,7 +171,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
   const geyser = await detectInstalledGeyser(serverType);
   await run('contentMod', handlesContent, undefined, () => {
     // Geyser does not support the mod on Fabric, but a world with the mod would lose its blocks.
-    const isPossible = geyser === undefined || geyser === 'paper' || hasContentMod(serverType);
+    const isPossible = geyser === undefined || geyser === 'paper' || needsContentMod(serverType);
     const isEnabled = wantsContent && isPossible;
     return syncContentMod({ serverType, mcVersion: version, isEnabled });
   });
@@ -141,7 +183,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     );
   }
   await run('geyserAuthType', managesGeyser && request.manageGeyserConfig !== false, undefined, () =>
-    patchGeyserAuthType(serverType, { selectedPlugins, required_mods }),
+    patchGeyserAuthType(serverType),
   );
 
   if (isFull) {

@@ -1,9 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import fastify from 'fastify';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { BUDGET_HEADER } from '#node/budget';
 import { stubHome } from '#node/testing/machine';
+import { FIXED_GEYSER_PLUGIN_ROWS } from '#shared/rules/paper-plugins';
 import type { SyncConfigRequest } from '#shared/types/control/sync';
 import { installGame } from '../../../sandbox/game';
 import { bedrock } from '../../../sandbox/stand-ins/bedrock';
@@ -49,10 +50,10 @@ async function play(service: TestService): Promise<void> {
 }
 
 /** Calls the route without a whole service. */
-async function sync(request: SyncConfigRequest, headers = {}) {
+async function sync(request: SyncConfigRequest, headers = {}, path = '/sync-config') {
   const app = fastify();
   registerSyncRoute(app);
-  const answer = await app.inject({ method: 'POST', path: '/sync-config', payload: request, headers });
+  const answer = await app.inject({ method: 'POST', path, payload: request, headers });
   return { status: answer.statusCode, ...answer.json() };
 }
 
@@ -100,7 +101,7 @@ test("servers of each kind are started, changed and started again, and keep the 
       .replace(/^motd=.*$/m, 'motd=a\\nb=c')
       .replace(/^difficulty=.*$/m, 'difficulty=hard');
     expect(files['server.properties']).toBe(`# mine\n${changed}\ncustom : 1\nlevel-seed=  \\u00e4\n`);
-    expect(Object.keys(files).filter((name) => name.includes('content-mod'))).toEqual(contentMods);
+    expect(Object.keys(files).filter((name) => name.endsWith('content-mod.jar'))).toEqual(contentMods);
   });
   await Promise.all(playAll);
 });
@@ -110,6 +111,7 @@ test('only settings change while the game runs', async () => {
   await installGame(setup.serverDir);
   put(setup.serverDir, {
     'plugins/Geyser-Spigot.jar': 'old',
+    'plugins/floodgate.jar': 'old',
     [config]: 'java:\n  auth-type: online # mine\n',
   });
   const service = await open(setup.serverDir);
@@ -118,7 +120,7 @@ test('only settings change while the game runs', async () => {
   await watch.until(/Done \(/);
   const jars = () => Object.entries(tree(setup.serverDir)).filter(([name]) => name.endsWith('.jar'));
   const before = jars();
-  const request = { ...record, serverType: 'paper', maxPlayers: 5, selectedPlugins: [{ slug: 'floodgate' }] };
+  const request = { ...record, serverType: 'paper', maxPlayers: 5 };
   expect(await service.post('/sync-config', request)).toEqual({
     status: 200,
     body: {
@@ -167,6 +169,13 @@ describe('the properties', () => {
       ['gamemode'],
       'difficulty=1\ngamemode=1',
     ],
+    [
+      'difficulty=hard\nlevel-type=large_biomes\ngamemode = creative',
+      { version: '1.13.2' },
+      [],
+      'difficulty=3\nlevel-type=largeBiomes\ngamemode=1',
+    ],
+    ['difficulty=hard\npvp=1', { version: '1.14' }, [], 'difficulty=hard\npvp=1'],
     ['motd=a', { version: '1.19.4', motd: '§6Café' }, ['motd'], 'motd=\\u00a76Caf\\u00e9'],
     [
       '#é\nlevel-name=Fjörd\nmotd=é\n',
@@ -231,6 +240,25 @@ describe('a vanilla server with the content mod', () => {
   });
 });
 
+test('a world that was opened with the content mod needs it like any other mod', async () => {
+  const request = { ...record, serverType: 'fabric' };
+  standIns.modrinth.behave({ refuse: 503 });
+  expect(await sync(request)).toMatchObject({ failures: [{ step: 'contentMod' }], missing: [] });
+  standIns.modrinth.behave();
+  expect(await sync(request)).toMatchObject({ failures: [], missing: [] });
+  rmSync(join(setup.serverDir, MOD));
+  put(setup.serverDir, { 'mods/Geyser-Fabric.jar': '' });
+  standIns.modrinth.behave({ refuse: 503 });
+  for (const path of ['/sync-config/check', '/sync-config']) {
+    expect((await sync(request, {}, path)).missing).toEqual([
+      { kind: 'mod', name: 'Quorl Content', fileName: 'vezorivarive-content-mod.jar' },
+    ]);
+  }
+  standIns.modrinth.behave();
+  expect(await sync(request)).toMatchObject({ failures: [], missing: [] });
+  expect(Object.keys(tree(setup.serverDir))).toContain(MOD);
+});
+
 test('the content mod is not installed beside a Geyser mod, but stays if it was there first', async () => {
   const names = () => Object.keys(tree(setup.serverDir));
   const request = { ...record, serverType: 'fabric', propsOnly: true };
@@ -254,6 +282,28 @@ test('Geyser is installed from its own service, but not while it is disabled', a
   };
   expect(await jars(false)).toEqual([]);
   expect(await jars(true)).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot', 'Geyser-Spigot.jar']);
+});
+
+test('Geyser keeps working while its Floodgate is missing, which is installed again', async () => {
+  const config = 'plugins/Geyser-Spigot/config.yml';
+  const request = { ...record, serverType: 'paper', selectedPlugins: FIXED_GEYSER_PLUGIN_ROWS };
+  await sync(request);
+  expect(tree(setup.serverDir)[config]).toContain('auth-type: floodgate');
+  const floodgate = join(setup.serverDir, 'plugins/Floodgate-Spigot.jar');
+  rmSync(floodgate);
+  standIns.geyser.behave({ refuse: 503 });
+  expect(await sync(request)).toMatchObject({ status: 500, failures: [{ step: 'geyser' }] });
+  expect(tree(setup.serverDir)[config]).not.toContain('auth-type: floodgate');
+  standIns.geyser.behave();
+  expect(await sync(request)).toMatchObject({ geyserUpdated: true, failures: [] });
+  expect(existsSync(floodgate)).toBe(true);
+  expect(tree(setup.serverDir)[config]).toContain('auth-type: floodgate');
+
+  const [geyserRow, floodgateRow] = FIXED_GEYSER_PLUGIN_ROWS;
+  const switched = [geyserRow, { ...floodgateRow, enabled: false }] as SyncConfigRequest['selectedPlugins'];
+  expect(await sync({ ...request, selectedPlugins: switched })).toMatchObject({ failures: [] });
+  expect(existsSync(floodgate)).toBe(false);
+  expect(tree(setup.serverDir)[config]).not.toContain('auth-type: floodgate');
 });
 
 test('a failed step is reported and does not stop the others', async () => {

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
 let serverPath: string;
@@ -31,6 +31,11 @@ it('keeps the content mod of a world until the user disables it', async () => {
   expect(await isOn({ version: '1.21.1' })).toBe(true);
   expect(await isOn({ version: '1.19.4' })).toBe(false);
   expect(await isOn({ version: '1.21.1' }, '')).toBe(false);
+  const note = join(serverPath, 'vezorivarive', 'content-mod.json');
+  mkdirSync(dirname(note));
+  writeFileSync(note, '{}');
+  expect(await isOn({ version: '1.19.4' })).toBe(true);
+  rmSync(note);
   mkdirSync(join(serverPath, 'mods'));
   writeFileSync(join(serverPath, 'mods', 'vezorivarive-content-mod.jar'), '');
   expect(await isOn({ version: '1.19.4' })).toBe(true);
