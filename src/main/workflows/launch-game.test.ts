@@ -141,6 +141,14 @@ it('players get the client modpack of a server that only names its modpack', asy
   expect(existsSync(join(cwd, 'mods/deep-caves-1.4.0.jar'))).toBe(true);
 });
 
+it('a game that its graphics driver ends has crashed', async () => {
+  const says = ['#', '# A fatal error has been detected by the Java Runtime Environment:', '#'];
+  launcher.order({ says, exitCode: 0 }); // the launcher does not know the signal
+  await launch(COVE);
+  await host.page.until(() => ends().length);
+  expect(ends()).toEqual([{ exitCode: null }]);
+});
+
 it('hides tokens in the output of the launcher and the game, and deletes logs with tokens', async () => {
   const { getActiveLaunchSession } = await import('../services/game/accounts');
   const { accessToken } = await getActiveLaunchSession();
@@ -293,6 +301,12 @@ it('a reloaded page shows the current launch', async () => {
   expect(host.page.messages).toEqual([]);
 });
 
+async function endGames(): Promise<void> {
+  const playing = launcher.calls.flatMap(({ pid, game }) => [pid, game]).filter(isAlive);
+  for (const id of playing) process.kill(id, 'SIGKILL');
+  await vi.waitFor(() => expect(playing.filter(isAlive)).toEqual([]), 5000);
+}
+
 it('keeps the game settings of the player when the server is linked to the cloud', async () => {
   const before = launcher.calls.length;
   await host.addServer('bay', {});
@@ -303,14 +317,22 @@ it('keeps the game settings of the player when the server is linked to the cloud
   const linked = { ...join, supabaseServerId: 'cloud-bay' };
   await launch(linked);
   expect((await nextCall(before + 1)).cwd).toBe(cwd); // a game is still running in this folder
-  const playing = launcher.calls.flatMap(({ pid, game }) => [pid, game]).filter(isAlive);
-  for (const id of playing) process.kill(id, 'SIGKILL');
-  await vi.waitFor(() => expect(playing.filter(isAlive)).toEqual([]), 5000);
+  await endGames();
   await launch(linked);
   const moved = await nextCall(before + 2);
   expect(moved.cwd).toBe(cwd.replace('bay-client', 'cloud-bay-client'));
   expect(readFileSync(`${moved.cwd}/options.txt`, 'utf8')).toContain('fov:1.0');
   expect(existsSync(cwd)).toBe(false);
+
+  // A kept copy of a shared world gets a new id when it is shared anew.
+  await endGames();
+  const { updateServerInList } = await import('../services/servers/list');
+  await updateServerInList('bay', { supabaseLocalServerId: 'cloud-bay' });
+  await updateServerInList('bay', { supabaseLocalServerId: undefined });
+  await vi.waitFor(() => expect(existsSync(cwd)).toBe(true), 5000);
+  await launch({ ...join, supabaseServerId: 'cloud-new' });
+  const renamed = await nextCall(before + 3);
+  expect(readFileSync(`${renamed.cwd}/options.txt`, 'utf8')).toContain('fov:1.0');
 });
 
 async function addServer(fields: Readonly<Record<string, unknown>> = {}): Promise<string> {
@@ -357,15 +379,16 @@ it('refuses banned players and players missing on the whitelist before any downl
 
 it('joins a friend directly, with the mods for the direct connection', async () => {
   const before = launcher.calls.length;
-  const serverId = await addServer();
+  const [serverId, other] = [await addServer(), await addServer()];
   const [friend, self] = [userIdOf('mara@example.org'), host.id];
   await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [friend, self]);
-  await cloud.query('insert into servers_p2p_info (id, published_by, port, ipv4) values ($1, $2, $3, $4)', [
-    serverId,
-    friend,
-    '25565',
-    '192.0.2.7',
-  ]);
+  for (const id of [serverId, other]) {
+    const addresses = [id, friend, '25565', '192.0.2.7'];
+    await cloud.query(
+      'insert into servers_p2p_info (id, published_by, port, ipv4) values ($1, $2, $3, $4)',
+      addresses,
+    );
+  }
   await launch({ ...COVE, serverId, serverAddress: 'bay.example.org' });
   const { args, cwd } = await nextCall(before);
   expect(args).not.toContain('--join-server');
@@ -379,9 +402,17 @@ it('joins a friend directly, with the mods for the direct connection', async () 
   const library = join(cwd, 'mods/fabric-api-0.116.7+1.21.1.jar');
   expect(existsSync(library)).toBe(true);
 
+  // Another server's first join uses the same mods, even if the catalogue does not answer.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 }); // the remembered answers have expired
+  catalogue.behave({ refuse: 'connection' });
+  await launch({ ...COVE, serverId: other, serverAddress: 'bay.example.org' });
+  vi.useRealTimers();
+  catalogue.behave();
+  expect((await nextCall(before + 1)).args).not.toContain('--join-server');
+
   // The game would not start with a library for the old version.
   await launch({ ...COVE, serverId, serverAddress: 'bay.example.org', mcVersion: '1.20.1' });
-  expect((await nextCall(before + 1)).args).toContain('--join-server');
+  expect((await nextCall(before + 2)).args).toContain('--join-server');
   expect(existsSync(library)).toBe(false);
 });
 
@@ -452,6 +483,40 @@ it('joins a server on this computer by its local address while it is running, wi
   expect(optionOf(args, 'start')).toBe('fabric:1.20.4');
   expect(optionOf(args, '--join-server')).toBe('127.0.0.1');
   expect(optionOf(args, '--join-server-port')).toBe(String(used));
+}, 90_000);
+
+it("takes mods from the signed-in user's copy of a shared world, not from another user's", async () => {
+  const copyOf = (id: string, supabaseUserId: string) =>
+    host.addServer(id, { supabaseLocalServerId: 'cloud-forge', supabaseUserId });
+  await copyOf('copy-of-other', 'somebody-else');
+  mkdirSync(join(await copyOf('own-copy', host.id), 'mods'));
+  writeFileSync(join(host.folder, 'own-copy/mods/anvil.jar'), 'anvil');
+  const anvil = { ...LANTERN, source: 'custom', name: 'Anvil', fileName: 'anvil.jar' };
+  const options = { ...COVE, serverId: 'cloud-forge', serverAddress: 'friend.example.org' };
+  expect(await launch({ ...options, requiredMods: [anvil] })).toEqual({ success: true });
+});
+
+it('asks a running server of this computer who may join, by the settings with which it runs', async () => {
+  const serverPath = await host.addServer('lodge', {}, { properties: { 'white-list': true } });
+  const server = { id: 'lodge', serverPath };
+  const list = (file: string, fields?: object) =>
+    writeFileSync(join(serverPath, file), JSON.stringify(fields ? [{ uuid: MARA_ID, ...fields }] : []));
+  const answer = () => launch({ ...COVE, serverId: 'lodge' });
+  await host.runtime.startExistingServer('lodge');
+  await vi.waitFor(() => expect(host.runtime.getCachedServerStatus('lodge')?.status).toBe('online'));
+  expect(await answer()).toMatchObject({ notWhitelisted: true });
+  list('ops.json', { level: 4 });
+  expect(await answer()).toEqual({ success: true });
+  list('ops.json');
+  const { updateServerProperties } = await import('../services/servers/properties');
+  await updateServerProperties(server, { 'white-list': false }); // for the next start
+  expect(await answer()).toMatchObject({ notWhitelisted: true });
+  await host.runtime.sendCommand('lodge', 'whitelist off');
+  await vi.waitFor(async () => expect(await answer()).toEqual({ success: true }), 5000);
+  list('banned-players.json', { expires: '2024-01-05 12:34:56 +0000' });
+  expect(await answer()).toEqual({ success: true });
+  list('banned-players.json', { expires: 'forever' });
+  expect(await answer()).toMatchObject({ banned: true });
 }, 90_000);
 
 it.each<[string, ClientLaunchOptions, string]>([

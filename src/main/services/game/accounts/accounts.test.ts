@@ -142,6 +142,8 @@ it('uses the chosen account, online or offline, and reveals no token', async () 
   expect(idsIn(await next.accounts.clearActive({ forget: true }))).toEqual([ilja.id]);
   await vi.waitFor(() => expect([...secrets.kept.keys()]).toEqual([ilja.id]));
   expect(last()).toMatchObject({ authState: 'authenticated', lastError: null });
+  secrets.kept.clear();
+  expect(idsIn(await start().accounts.forget(ilja.id))).toEqual([]);
   const seen = JSON.stringify([states, next.states]) + readFileSync(path, 'utf8');
   expect(seen).not.toMatch(/M\.|eyJ/);
   if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { systemSecrets } from '#node/secrets';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
@@ -6,7 +7,6 @@ import { accountsFile } from './accounts-file';
 import { linkMinecraftAccountToVezorIvarive, unlinkMinecraftAccount } from './link';
 import { microsoftSignIn } from './microsoft';
 import { MinecraftAccounts } from './minecraft-accounts';
-import { systemSecrets } from './secrets';
 import type { LaunchSession } from './session';
 
 /** The Minecraft accounts in this run's user-data folder. */

@@ -50,13 +50,16 @@ export function registerMinecraftAccountIpcHandlers(): void {
   handle(IPC_CHANNELS.MC_AUTH_SWITCH, (_event, accountId) => minecraftAccounts.switchTo(accountId));
   handlePlain(IPC_CHANNELS.MC_AUTH_NEW, async () => {
     try {
-      await minecraftAccounts.add(await page.ask());
+      await minecraftAccounts.add(await page.ask(() => minecraftAccounts.markSigningIn(true)));
     } catch (error) {
       console.warn('[MCAuth] The sign-in was not completed:', messageOf(error));
       throw error;
+    } finally {
+      await minecraftAccounts.markSigningIn(false);
     }
   });
   handle(IPC_CHANNELS.MC_AUTH_CLEAR_ACTIVE, (_event, options) => minecraftAccounts.clearActive(options));
+  handle(IPC_CHANNELS.MC_AUTH_FORGET, (_event, accountId) => minecraftAccounts.forget(accountId));
 
   handlePlain(IPC_CHANNELS.MC_LINKED_ACCOUNTS_LIST, async () => ({ accounts: await linkedAccounts() }));
   handlePlain(IPC_CHANNELS.MC_LINKED_ACCOUNTS_SELECT, (_event, uuid) => selectLinked(uuid));

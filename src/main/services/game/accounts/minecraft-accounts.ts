@@ -2,6 +2,7 @@ import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { JsonFile } from '#node/json-file';
+import type { Secrets } from '#node/secrets';
 import { SerialQueue } from '#node/serial-queue';
 import { SingleFlight } from '#node/single-flight';
 import { FAILURES, type Failure } from '#shared/texts/failures';
@@ -9,7 +10,6 @@ import { formatPhrase } from '#shared/texts/phrase';
 import type { McAccount, McAccounts, McAccountsState } from '#shared/types/contract/game/accounts';
 import { type StoredAccount, type StoredAccounts, upsertAccount } from './accounts-file';
 import { type MinecraftSignIn, type SignedIn, SignInEnded } from './microsoft';
-import type { Secrets } from './secrets';
 import { type LaunchSession, type MinecraftSession, normalizeUuid } from './session';
 
 const NOT_STORED = new FailureError('minecraftSignInNotKept').failure;
@@ -57,6 +57,7 @@ export class MinecraftAccounts {
   /** False when the last sign-in could not be stored, and is lost when the application quits. */
   #isStored = true;
   #isChecking = false;
+  #isSigningIn = false;
 
   constructor(private readonly parts: AccountParts) {}
 
@@ -75,9 +76,16 @@ export class MinecraftAccounts {
       ...(await this.list()),
       activeAccountValid: this.#isValid,
       authState: this.#isValid === null ? 'idle' : this.#isValid ? 'authenticated' : 'error',
+      isSigningIn: this.#isSigningIn,
       lastError: failure ? formatPhrase(FAILURES, failure) : null,
       ...(failure && { failure }),
     });
+  }
+
+  async markSigningIn(isSigningIn: boolean): Promise<void> {
+    if (this.#isSigningIn === isSigningIn) return;
+    this.#isSigningIn = isSigningIn;
+    await this.broadcastState();
   }
 
   /** Undefined when there is none. Throws while the secret store is locked or missing. */
@@ -259,6 +267,11 @@ export class MinecraftAccounts {
     const accessToken = this.#sessions.get(accountId)?.session.accessToken;
     this.#updateBackend(() => this.parts.link(account, accessToken));
     return changed;
+  }
+
+  /** Removes an account from this computer, whether it is signed in or not. */
+  forget(accountId: string): Promise<McAccounts> {
+    return this.#accountChanges.run(() => this.#removeAccount(normalizeUuid(accountId)));
   }
 
   /** Leaves no account active. The account stays in the list unless `forget` is set. */

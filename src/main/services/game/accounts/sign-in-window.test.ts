@@ -29,6 +29,10 @@ it("signs in on Microsoft's page, one window at a time, and treats a closed wind
 
   service.settings.clicks = PLAYERS[0];
   expect(await page.ask()).toMatchObject({ session: { name: 'Mara' }, refreshToken: expect.any(String) });
+  service.behave({ delayMs: 500 });
+  const again = vi.fn(() => page.ask()); // the user presses the button again while the services are slow
+  expect(await page.ask(again)).toBe(await again.mock.results[0]?.value);
+  service.behave();
   service.settings.clicks = PLAYERS[2];
   await expect(page.ask()).rejects.toThrow('does not have Minecraft');
   expect(await setup.pages()).toHaveLength(1);

@@ -9,13 +9,17 @@ import type { MinecraftSignIn, SignedIn } from './microsoft';
 /** Opens Microsoft's sign-in page in a window. Only one such window can be open. */
 export class SignInWindow {
   #window: Promise<ForeignWindow> | undefined;
+  /** Set after the page has closed, while Microsoft's and Minecraft's services complete the sign-in. */
+  #completing: Promise<SignedIn> | undefined;
 
   constructor(
     private readonly open: typeof openForeignWindow,
     private readonly signIn: MinecraftSignIn,
   ) {}
 
-  async ask(): Promise<SignedIn> {
+  /** `onPageDone` is called when the user has signed in on the page. */
+  async ask(onPageDone?: () => void): Promise<SignedIn> {
+    if (this.#completing) return this.#completing;
     if (this.#window) {
       await (await this.#window).show().catch(() => {}); // the window may have been closed a moment ago
       throw new FailureError('microsoftPageOpen');
@@ -27,9 +31,12 @@ export class SignInWindow {
     try {
       const window = await this.#window;
       const code = await waitForCode(window, end).finally(() => window.close());
-      return await this.signIn.withCode(code);
+      this.#completing = this.signIn.withCode(code);
+      onPageDone?.();
+      return await this.#completing;
     } finally {
       this.#window = undefined;
+      this.#completing = undefined;
     }
   }
 }

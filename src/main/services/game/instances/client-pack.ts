@@ -1,71 +1,38 @@
 import { rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { extractZip } from '#node/archive';
+import { throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import { flushTree } from '#node/folders/flush';
+import { checkJar } from '#node/jar-identity';
 import { mapConcurrently } from '#node/map-concurrently';
-import { ZipReader } from '#node/zip-reader';
-import { isOwnFile } from '#shared/rules/own-files';
+import { makeFolder } from '#node/paths';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { curseForgePack } from './curseforge-pack';
 import type { ModsWanted } from './found-jars';
 import { isModrinthPack, modrinthPack } from './modrinth-pack';
-import type { ClientPack, PathMapping } from './pack-kind';
+import { isReserved, readListOf, readOverrides } from './pack-content';
+import type { ClientPack, ListedPackFile } from './pack-kind';
 import { packOfFile } from './pack-of-file';
 import {
+  type InstalledFiles,
+  installPrepared,
   isArchive,
   isPackInPlace,
-  mayWriteFile,
+  isSameState,
   modNamesOf,
   type PackRecord,
-  type PackRecordName,
+  preparedFolder,
   readFileState,
-  readPackRecord,
-  writePackRecord,
+  readInstalledPack,
+  removeClientPack,
+  removePrepared,
 } from './pack-record';
+import { findUnrecordedFiles, type PackContent } from './unrecorded-files';
 import { isWholeArchive } from './whole-archive';
 
 const FILES_AT_ONCE = 8;
-
-async function readRecord(archive: string, name: PackRecordName): Promise<PackRecord> {
-  const zip = await ZipReader.open(archive);
-  try {
-    const entry = zip.entries.find(({ path }) => path === name);
-    if (!entry) throw new Error(`${basename(archive)} holds no ${name}`);
-    return Object(JSON.parse((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
-  } finally {
-    await zip.close();
-  }
-}
-
-/** Files that this application writes, which no pack may replace. */
-const isReserved = (path: string) => isOwnFile(path) || /^(?:modrinth\.index|manifest)\.json$/i.test(path);
-
-/** Unpacks the overrides of an archive and returns their paths. Paths that were written are added to `written`. */
-async function addOverrides(
-  archive: string,
-  instanceDir: string,
-  mappings: readonly PathMapping[],
-  mayWrite: (path: string) => boolean,
-  written: Set<string>,
-  signal: AbortSignal,
-): Promise<readonly string[]> {
-  const paths = new Set<string>();
-  for (const rename of mappings) {
-    const earlier = new Set(paths);
-    await extractZip(archive, instanceDir, {
-      signal,
-      rename,
-      filter({ path, isFolder }) {
-        if (isFolder || isReserved(path) || earlier.has(path)) return false;
-        paths.add(path);
-        if (!mayWrite(path)) return false;
-        written.add(path);
-        return true;
-      },
-    });
-  }
-  return [...paths];
-}
 
 async function choosePack(
   row: RequiredModRow,
@@ -94,69 +61,130 @@ export async function prepareClientPack(
     instanceDir,
     recordName === 'manifest.json' ? 'modrinth.index.json' : 'manifest.json',
   );
-  const before = await readPackRecord(instanceDir, recordName);
-  if (before && (await isPackInPlace(instanceDir, before, pack.id))) {
-    return modNamesOf(Object.keys(before.vezorivarivePack?.files ?? {}));
+  const before = await readInstalledPack(instanceDir, recordName);
+  const isInPlace = before !== undefined && (await isPackInPlace(instanceDir, before, pack.id));
+  const installed = modNamesOf(Object.keys(before?.vezorivarivePack?.files ?? {}));
+  const isTrusted = before?.vezorivarivePack?.version === 2;
+  if (isInPlace && isTrusted) return installed;
+  try {
+    return await installPack(pack, row.name || 'Modpack', { instanceDir, before, onStage, signal });
+  } catch (error) {
+    throwIfAborted(signal);
+    if (!isInPlace) throw error;
+    console.warn('[LaunchClient] Could not check the modpack again:', messageOf(error));
+    return installed;
   }
+}
 
-  if (pack.archive && !(await isWholeArchive(pack.archive))) await pack.fetchArchive(pack.archive, signal);
-  const record = pack.record ?? (pack.archive ? await readRecord(pack.archive, recordName) : (before ?? {}));
+async function readContent(
+  pack: ClientPack,
+  before: PackRecord | undefined,
+  signal: AbortSignal,
+): Promise<PackContent> {
+  const { archive, recordName } = pack;
+  if (archive && !(await isWholeArchive(archive))) await pack.fetchArchive(archive, signal);
+  const record = pack.record ?? (archive ? await readListOf(archive, recordName) : (before ?? {}));
   const files = (await pack.filesOf(record, signal)).filter(({ path }) => !isReserved(path));
-  const mayWrite = (path: string) => mayWriteFile(instanceDir, path, before, pack.id);
-  const missing = files.filter(({ path, size }) =>
-    isArchive(path) && size ? readFileState(instanceDir, path)?.[0] !== size : mayWrite(path),
-  );
-  const count = missing.length;
-  if (count > 0) onStage(stageOf('installingClientPack', { name: row.name || 'Modpack', count }));
-  let number = 0;
-  const downloaded = await mapConcurrently(missing, FILES_AT_ONCE, signal, async (file, ended) => {
-    const isDownloaded = await file.fetch(join(instanceDir, file.path), ended);
-    number += 1;
-    onStage(stageOf('packFile', { number, count, name: file.path }));
-    return isDownloaded;
-  });
+  const overrides = archive ? await readOverrides(archive, pack.overridesOf(record)) : new Map();
+  return { record, files, overrides };
+}
 
-  const written = new Set(missing.map(({ path }) => path));
-  const overrides = pack.archive
-    ? await addOverrides(pack.archive, instanceDir, pack.overridesOf(record), mayWrite, written, signal)
-    : Object.keys(before?.vezorivarivePack?.files ?? {}); // if the archive is gone, its overrides stay
-  const paths = [...new Set([...files.map(({ path }) => path), ...overrides])];
-  const installedFiles = paths.flatMap((path) => {
-    // Files that the player had before or has changed do not belong to the pack.
-    const isOurs = written.has(path) || isArchive(path);
-    const found = isOurs ? readFileState(instanceDir, path) : before?.vezorivarivePack?.files[path];
-    return found ? [[path, found] as const] : [];
+interface Installation {
+  readonly instanceDir: string;
+  readonly before: PackRecord | undefined;
+  readonly onStage: OnStage;
+  readonly signal: AbortSignal;
+}
+
+/** Whether a jar or another archive is complete, as far as its list of entries shows. */
+const isReadable = (archive: string): Promise<boolean> =>
+  checkJar(archive).then(
+    () => true,
+    () => false,
+  );
+
+/** Returns false when the player had to download a file and did not. */
+async function fetchFiles(
+  files: readonly ListedPackFile[],
+  folder: string,
+  onStage: OnStage,
+  signal: AbortSignal,
+): Promise<boolean> {
+  let number = 0;
+  const fetched = await mapConcurrently(
+    files,
+    FILES_AT_ONCE,
+    signal,
+    async ({ path, size, fetch }, ended) => {
+      const isFromEarlierTry = size !== undefined && readFileState(folder, path)?.[0] === size;
+      const isFetched = isFromEarlierTry || (await fetch(join(folder, path), ended));
+      number += 1;
+      onStage(stageOf('packFile', { number, count: files.length, name: path }));
+      return isFetched;
+    },
+  );
+  return fetched.every(Boolean);
+}
+
+/** Prepares all new files beside the game, so that a cancelled installation leaves the game as it was. */
+async function installPack(
+  pack: ClientPack,
+  name: string,
+  { instanceDir, before, onStage, signal }: Installation,
+): Promise<readonly string[]> {
+  const content = await readContent(pack, before, signal);
+  const { record, files, overrides } = content;
+  const noted = before?.vezorivarivePack;
+  const isTrusted = noted?.version === 2;
+  const known: InstalledFiles = {
+    ...noted?.files,
+    ...(!isTrusted && (await findUnrecordedFiles(instanceDir, pack, content, signal))),
+  };
+  const folder = preparedFolder(instanceDir, pack.id);
+  await removePrepared(instanceDir, pack.id);
+  await makeFolder(folder);
+
+  /** Files that the player or the game has changed stay, except incomplete archives. */
+  const mayWrite = async (path: string): Promise<boolean> => {
+    const found = readFileState(instanceDir, path);
+    if (!found) return true;
+    if (isSameState(found, known[path])) return !isTrusted || noted.id !== pack.id;
+    return isArchive(path) && (path in known || !(await isReadable(join(instanceDir, path))));
+  };
+  const isMissing = await Promise.all(
+    files.map(({ path, size }) =>
+      isArchive(path) && size ? readFileState(instanceDir, path)?.[0] !== size : mayWrite(path),
+    ),
+  );
+  const missing = files.filter((_, index) => isMissing[index]);
+  if (missing.length > 0) onStage(stageOf('installingClientPack', { name, count: missing.length }));
+  const isComplete = await fetchFiles(missing, folder, onStage, signal);
+  const entries = new Map<string, string>();
+  for (const [path, { entry }] of overrides) {
+    if (await mayWrite(path)) entries.set(entry, path);
+    else await rm(join(folder, path), { force: true });
+  }
+  if (pack.archive) await extractZip(pack.archive, folder, { signal, rename: (entry) => entries.get(entry) });
+  if (missing.length + entries.size > 0) await flushTree(folder);
+  throwIfAborted(signal);
+
+  const overridePaths = pack.archive ? [...overrides.keys()] : Object.keys(known); // if the archive is gone, its overrides stay
+  const paths = [...new Set([...files.map(({ path }) => path), ...overridePaths])];
+  const installed = paths.flatMap((path) => {
+    const inPlace = isArchive(path) ? readFileState(instanceDir, path) : known[path];
+    const state = readFileState(folder, path) ?? inPlace;
+    return state ? [[path, state] as const] : [];
   });
-  await removeOldFiles(instanceDir, before, new Set(paths));
-  // Written last, so that an interrupted installation continues at the next start.
-  await writePackRecord(instanceDir, recordName, {
+  await installPrepared(instanceDir, pack.recordName, {
     ...record,
-    vezorivariveOverridesMods: modNamesOf(overrides),
+    vezorivariveOverridesMods: modNamesOf(overridePaths),
     vezorivarivePack: {
       id: pack.id,
-      files: Object.fromEntries(installedFiles),
-      isComplete: downloaded.every(Boolean),
+      files: Object.fromEntries(installed),
+      isComplete,
+      version: 2,
+      replaced: known,
     },
   });
   return modNamesOf(paths);
-}
-
-/** Deletes files of an earlier version of the pack that the new one does not contain, unless they were changed. */
-async function removeOldFiles(
-  instanceDir: string,
-  before: PackRecord | undefined,
-  paths: ReadonlySet<string>,
-): Promise<void> {
-  for (const [path, [size, mtimeMs]] of Object.entries(before?.vezorivarivePack?.files ?? {})) {
-    const found = paths.has(path) ? undefined : readFileState(instanceDir, path);
-    if (found?.[0] === size && found[1] === mtimeMs) await rm(join(instanceDir, path), { force: true });
-  }
-}
-
-/** Removes a pack that the server no longer uses. A pack that the player has unpacked stays. */
-export async function removeClientPack(instanceDir: string, name: PackRecordName): Promise<void> {
-  const record = await readPackRecord(instanceDir, name);
-  if (!record?.vezorivarivePack) return;
-  await removeOldFiles(instanceDir, record, new Set());
-  await rm(join(instanceDir, name), { force: true });
 }

@@ -24,6 +24,7 @@ function packFileOf(file: CfContentFile, folders: readonly string[]): ListedPack
   return {
     path: `${cfManifestFileInstanceSubdir(name)}/${name}`,
     size: file.size,
+    digests: file.digests,
     fetch: (target, signal) =>
       fetchCurseForgeFile(file, { type: 'mod', label: name, target, folders }, signal),
   };

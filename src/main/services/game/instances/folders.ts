@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
@@ -28,6 +29,8 @@ function sanitizeWorldName(name: string): string {
   return `${safe}-${createHash('sha1').update(trimmed).digest('hex').slice(0, 8)}`;
 }
 
+const INSTANCE_ENDING = '-client-instance';
+
 type Server = Pick<
   ClientLaunchOptions,
   'serverId' | 'supabaseServerId' | 'serverName' | 'serverOwnerUsername' | 'worldName'
@@ -39,5 +42,11 @@ export function clientInstanceDir(server: Server): string {
   const id = supabaseServerId?.trim() || serverId?.trim();
   const byName = serverName && serverOwnerUsername ? [serverName, serverOwnerUsername] : [worldName ?? ''];
   const key = (id ? [id] : byName).map(sanitizeWorldName).join('-');
-  return join(getVezorIvariveDir(), `${key}-client-instance`);
+  return join(getVezorIvariveDir(), key + INSTANCE_ENDING);
 }
+
+/** The game folders of all servers. */
+export const allInstanceDirs = async (): Promise<readonly string[]> =>
+  (await readdir(getVezorIvariveDir()).catch(() => []))
+    .filter((name) => name.endsWith(INSTANCE_ENDING))
+    .map((name) => join(getVezorIvariveDir(), name));

@@ -5,8 +5,9 @@
 import { makeFolder } from '#node/paths';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
-import { prepareClientPack, removeClientPack } from './client-pack';
+import { prepareClientPack } from './client-pack';
 import type { ModsWanted } from './found-jars';
+import { removeClientPack, removePrepared } from './pack-record';
 import { removeOldPeerMods } from './peer-mods';
 import { prepareInstanceMods } from './required-mods';
 
@@ -36,6 +37,7 @@ export async function validateClientMods(
   if (!pack) {
     await removeClientPack(instanceDir, 'modrinth.index.json');
     await removeClientPack(instanceDir, 'manifest.json');
+    await removePrepared(instanceDir);
   }
   await prepareInstanceMods(requiredMods, instanceDir, wanted, new Set(names), signal);
   onStage(stageOf('clientModsReady'));

@@ -55,6 +55,10 @@ async function readInstallRecord(path: string): Promise<InstallRecord> {
   }
 }
 
+/** The jar that provides a mod in an instance, according to its record. */
+export const readPlacedJar = async (recordPath: string, key: string): Promise<PlacedJar | undefined> =>
+  (await readInstallRecord(recordPath)).placed[key];
+
 async function readJarState(modsDir: string, file: string) {
   const { size, mtimeMs } = await stat(join(modsDir, file));
   return { file, size, mtimeMs };

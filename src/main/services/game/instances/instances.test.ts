@@ -236,6 +236,94 @@ it('replaces the files of an older version of a pack', async () => {
   expect(modsOf('one')).toEqual(['fabric-api-0.116.7+1.21.1.jar', 'lantern-lights-2.1.0.jar']);
 });
 
+const modJar = (version: string) =>
+  zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lamps', version, note: 'x'.repeat(9000) }) });
+
+/** A version of a pack with two mods to download and one of its own. */
+async function packVersion(version: string): Promise<Buffer> {
+  const listed = async (path: string, address: string) => {
+    const content = Buffer.from(await (await fetch(address)).arrayBuffer());
+    const hashes = { sha1: createHash('sha1').update(content).digest('hex') };
+    return { path, downloads: [address], hashes, fileSize: content.length };
+  };
+  const files = [
+    await listed(`mods/early-${version}.jar`, `${catalogue.url}/v2/version/LanternB`),
+    await listed('mods/late.jar', `${catalogue.url}/data/GearsMod/versions/GearsModV1/gears-1.0.0.jar`),
+  ];
+  return zipOf({
+    'modrinth.index.json': JSON.stringify({ name: 'Lamps', files }),
+    [`overrides/mods/lamps-${version}.jar`]: await modJar(version),
+    'overrides/config/lamps.toml': `version = "${version}"`,
+    'overrides/config/light.toml': `version = "${version}"`,
+  });
+}
+
+const LAMPS = row({ type: 'modpack', source: 'custom', name: 'Lamps' });
+
+function filesOf(serverId: string): Record<string, string> {
+  const paths = ['config/lamps.toml', 'config/light.toml', 'config/mine.toml'];
+  const found = paths.filter((path) => existsSync(join(folderOf(serverId), path)));
+  return Object.fromEntries(found.map((path) => [path, read(serverId, path)]));
+}
+
+const interruptions = {
+  async download() {
+    catalogue.behave({ route: 'GET /data/:project/versions/:id/:file', delayMs: 20_000 });
+    const cancellation = new AbortController();
+    const work = prepare('one', [LAMPS], { signal: cancellation.signal });
+    work.catch(() => {});
+    await vi.waitFor(() => expect(catalogue.requests).toHaveLength(2));
+    await new Promise((resolve) => setTimeout(resolve, 200)); // the first file arrives
+    cancellation.abort();
+    await expect(work).rejects.toMatchObject({ name: 'AbortError' });
+    catalogue.behave();
+  },
+  async placing() {
+    put('one', 'mods/late.jar/in-the-way', '');
+    await expect(prepare('one', [LAMPS])).rejects.toThrow();
+    expect(modsOf('one')).toContain('lamps-1.0.jar');
+    rmSync(join(folderOf('one'), 'mods/late.jar'), { recursive: true });
+  },
+};
+
+it.each(Object.entries(interruptions))('updates a pack after an interruption: %s', async (_, interrupt) => {
+  put('one', 'a.mrpack', await packVersion('1.0'));
+  await interrupt();
+  put('one', 'config/light.toml', 'bright');
+  put('one', 'config/mine.toml', 'mine');
+  put('one', 'a.mrpack', await packVersion('2.0'));
+  await prepare('one', [LAMPS]);
+  expect(modsOf('one')).toEqual(['early-2.0.jar', 'lamps-2.0.jar', 'late.jar']);
+  expect(filesOf('one')).toEqual({
+    'config/lamps.toml': 'version = "2.0"',
+    'config/light.toml': 'bright',
+    'config/mine.toml': 'mine',
+  });
+  expect(existsSync(join(folderOf('one'), '.vezorivarive'))).toBe(false);
+});
+
+it('repairs a game folder in which earlier versions of the application did not note all files of a pack', async () => {
+  put('one', 'a.mrpack', await packVersion('2.0'));
+  await prepare('one', [LAMPS]);
+  put('one', 'b.mrpack', await packVersion('1.0'));
+  put('one', 'mods/lamps-1.0.jar', await modJar('1.0'));
+  put('one', 'mods/lamps-3.0.jar', await modJar('3.0')); // added by the player
+  put('one', 'mods/lamps-2.0.jar', (await modJar('2.0')).subarray(0, 100));
+  put('one', 'config/lamps.toml', 'version = "1.0"');
+  put('one', 'config/light.toml', 'bright');
+  const record = JSON.parse(read('one', 'modrinth.index.json'));
+  const { files } = record.vezorivarivePack;
+  const { size, mtimeMs } = statSync(join(folderOf('one'), 'mods/lamps-2.0.jar'));
+  files['mods/lamps-2.0.jar'] = [size, mtimeMs];
+  delete files['config/lamps.toml'];
+  delete record.vezorivarivePack.version;
+  put('one', 'modrinth.index.json', JSON.stringify(record));
+  await prepare('one', [LAMPS]);
+  expect(modsOf('one')).toEqual(['early-2.0.jar', 'lamps-2.0.jar', 'lamps-3.0.jar', 'late.jar']);
+  expect(read('one', 'mods/lamps-2.0.jar')).toBe((await modJar('2.0')).toString('utf8'));
+  expect(filesOf('one')).toEqual({ 'config/lamps.toml': 'version = "2.0"', 'config/light.toml': 'bright' });
+});
+
 it('installs no files of a pack in place of its own records', async () => {
   const address = `${catalogue.url}/v2/version/LanternB`;
   const content = Buffer.from(await (await fetch(address)).arrayBuffer());

@@ -55,7 +55,8 @@ function filesOf({ files }: PackRecord): readonly ListedPackFile[] {
     .map((file) => {
       const path = entryPath(String(file.path ?? ''));
       const fetch: ListedPackFile['fetch'] = (target, signal) => fetchFile(file, path, target, signal);
-      return { path, size: file.fileSize, fetch };
+      const { sha512, sha1 } = file.hashes ?? {};
+      return { path, size: file.fileSize, digests: { sha512, sha1 }, fetch };
     });
 }
 

@@ -1,3 +1,4 @@
+import type { Digests } from '#node/download';
 import type { PackRecord, PackRecordName } from './pack-record';
 
 /** A file that a pack lists but does not contain. */
@@ -5,6 +6,7 @@ export interface ListedPackFile {
   /** The path in the instance. */
   readonly path: string;
   readonly size?: number;
+  readonly digests?: Digests;
   /** Resolves with false when the player had to download the file and did not. */
   readonly fetch: (target: string, signal: AbortSignal) => Promise<boolean>;
 }

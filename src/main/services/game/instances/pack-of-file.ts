@@ -1,4 +1,4 @@
-import { readdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { replaceWithCopy } from '#node/safe-file';
@@ -8,6 +8,7 @@ import { segmentsOf, withoutWrappers } from '../../content/packs';
 import { curseForgeContent } from './curseforge-pack';
 import { isModrinthSource, type ModsWanted } from './found-jars';
 import { modrinthContent } from './modrinth-pack';
+import { archivesIn } from './pack-content';
 import type { ClientPack } from './pack-kind';
 import { type PackRecordName, readPackRecord } from './pack-record';
 
@@ -36,14 +37,20 @@ async function readPackContent(archive: string, wanted: ModsWanted): Promise<Con
   const zip = await ZipReader.open(archive).catch(() => undefined);
   if (!zip) return undefined;
   try {
-    for (const name of RECORD_NAMES) {
-      const entry = zip.entries.find(({ path }) => path === name);
-      const text = entry && (await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '');
-      if (text && Array.isArray(Object(JSON.parse(text)).files)) return contentFor(name, wanted);
-    }
     const { wrappers } = withoutWrappers(zip.entries.map(({ path }) => segmentsOf(path)));
+    const innerPath = (path: string) => segmentsOf(path).slice(wrappers).join('/');
+    for (const name of RECORD_NAMES) {
+      const entry = zip.entries.find(({ path }) => innerPath(path) === name);
+      const text = entry && (await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '');
+      const record = Object(JSON.parse(text || '{}'));
+      // Some tools for server packs list the paths in the archive instead.
+      if (!Array.isArray(record.files) || record.files.some((file: unknown) => typeof file === 'string')) continue;
+      const content = contentFor(name, wanted);
+      const places = content.overridesOf(record);
+      return { ...content, record, overridesOf: () => places.map((place) => (path) => place(innerPath(path))) };
+    }
     const placing = (path: string) => {
-      const inner = segmentsOf(path).slice(wrappers).join('/');
+      const inner = innerPath(path);
       return PLAYER_FOLDERS.test(inner) ? inner : undefined;
     };
     const hasMods = zip.entries.some(({ path }) => /^mods\/.+\.jar$/i.test(placing(path) ?? ''));
@@ -60,11 +67,6 @@ async function readPackContent(archive: string, wanted: ModsWanted): Promise<Con
 /** Stores the file that a new server was created from. */
 export const keepPackOfPlayers = (serverPath: string, archive: string, signal: AbortSignal): Promise<void> =>
   replaceWithCopy(getStoredPackPath(serverPath), archive, { signal });
-
-async function archivesIn(folder: string): Promise<readonly string[]> {
-  const names = await readdir(folder).catch(() => []);
-  return names.filter((name) => /\.(?:mrpack|zip)$/i.test(name)).map((name) => join(folder, name));
-}
 
 /** The player's copy of the pack: a file, or already unpacked in the instance. */
 export async function packOfFile(

@@ -1,9 +1,11 @@
+import { join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import { FABRIC_API } from '#shared/rules/loader-apis';
 import { modrinthCatalogue } from '../../content/catalogues';
+import { allInstanceDirs } from './folders';
 import { type ModsWanted, resolveRequiredModrinthMod } from './found-jars';
-import { installJars, type NeededJar, removeInstalledJars } from './install-jars';
+import { installJars, type NeededJar, readPlacedJar, removeInstalledJars } from './install-jars';
 
 const RECORD_NAME = 'vezorivarive-companion-mods.json';
 
@@ -16,19 +18,33 @@ export const canJoinPeers = (loader: string): boolean =>
 /** The ending of keys for this game version and loader. */
 const getGameSuffix = ({ gameVersion, loader }: ModsWanted): string => `|${gameVersion}|${loader}`;
 
-/** The newest build for exactly this game version. If Modrinth does not answer, the installed build stays. */
+/** The build that was last installed for another server. */
+async function findInstalledElsewhere(key: string) {
+  const records = (await allInstanceDirs()).map((folder) => join(folder, RECORD_NAME));
+  const jars = await Promise.all(records.map((path) => readPlacedJar(path, key)));
+  const newest = jars
+    .filter((jar) => jar?.version && !jar.isOthers)
+    .toSorted((one, other) => (other?.mtimeMs ?? 0) - (one?.mtimeMs ?? 0))[0];
+  return newest && { versionId: newest.version, fileName: newest.file };
+}
+
+/** The newest build for exactly this game version. If Modrinth does not answer, an installed build is used. */
 async function findNewest(id: string, name: string, wanted: ModsWanted): Promise<NeededJar> {
   const { gameVersion, loader } = wanted;
-  const file = await modrinthCatalogue.choose({ projectId: id }, { gameVersion, loader, isExact: true });
-  const version = file?.versionId;
-  const row = { type: 'mod', source: 'modrinth', id, name, fileName: file?.fileName ?? '' };
+  const key = `${id}${getGameSuffix(wanted)}`;
+  const chosen = modrinthCatalogue.choose({ projectId: id }, { gameVersion, loader, isExact: true });
+  const file = await chosen.catch(() => undefined);
   return {
-    key: `${id}${getGameSuffix(wanted)}`,
-    version,
+    key,
+    version: file?.versionId,
     async find(signal) {
-      if (!version)
+      const { versionId, fileName = '' } = file ?? (await findInstalledElsewhere(key)) ?? {};
+      if (!versionId) {
+        await chosen; // throws if Modrinth does not answer
         throw new FailureError('clientModWithoutVersions', { project: name, version: gameVersion, loader });
-      return resolveRequiredModrinthMod({ ...row, modVersion: version }, wanted, signal);
+      }
+      const row = { type: 'mod', source: 'modrinth', id, name, fileName, modVersion: versionId };
+      return resolveRequiredModrinthMod(row, wanted, signal);
     },
   };
 }

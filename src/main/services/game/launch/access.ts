@@ -1,10 +1,11 @@
 import { throwIfAborted, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { offlineUuid } from '#node/offline-player';
+import { isBanInForce } from '#shared/rules/bans';
 import type { StoredServer } from '#shared/types/server-record';
 import { backendClient } from '../../online/backend';
+import { getCurrentSettings } from '../../online/server-rows';
 import { askService, getMcConnectionForServerId } from '../../servers/control-service';
-import { getCachedServerProperties } from '../../servers/properties';
 import type { LaunchSession } from '../accounts';
 
 export type Refusal = 'BANNED' | 'NOT_WHITELISTED';
@@ -75,16 +76,19 @@ export async function checkLocalLists(
   try {
     const service = await getMcConnectionForServerId(id);
     if (!service) return undefined;
-    const [banned, listed] = await Promise.all([
+    const [banned, listed, operators] = await Promise.all([
       askService(service, 'GET /players/banned'),
       askService(service, 'GET /players/whitelist'),
+      askService(service, 'GET /players/ops'),
     ]);
-    const properties = getCachedServerProperties(id) ?? {};
+    const properties = getCurrentSettings(id) ?? {};
     const ids = isSetTo(properties['online-mode'], false) ? [uuid, offlineUuid(username)] : [uuid];
-    const hasPlayer = ({ players }: typeof listed) =>
+    const hasPlayer = (players: typeof listed.players) =>
       players.some((player) => ids.includes(player.uuid ?? ''));
-    if (hasPlayer(banned)) return 'BANNED';
-    return isSetTo(properties['white-list'], true) && !hasPlayer(listed) ? 'NOT_WHITELISTED' : undefined;
+    if (hasPlayer(banned.players.filter((row) => isBanInForce(row)))) return 'BANNED';
+    // The game lets operators in, whether they are on the whitelist or not.
+    const isListed = hasPlayer([...listed.players, ...operators.players]);
+    return isSetTo(properties['white-list'], true) && !isListed ? 'NOT_WHITELISTED' : undefined;
   } catch (error) {
     console.warn("[LaunchClient] Could not read the server's player lists:", messageOf(error));
     return undefined;

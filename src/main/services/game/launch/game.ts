@@ -23,7 +23,7 @@ export interface GameStart {
 }
 
 interface GameEnd {
-  /** Null when a signal ended the launcher. */
+  /** Null when a signal ended the launcher or the game. */
   readonly exitCode: number | null;
   readonly wasCancelled: boolean;
 }
@@ -34,6 +34,8 @@ interface GameEnd {
  */
 const LAUNCHED = /(?:^|\s)Launched\s*$/;
 const TERMINATED = /(?:^|\s)Terminated: (-?\d+)\s*$/;
+/** After a crash of Java, for example in a graphics driver, a signal ends the game, and the launcher prints 0. */
+const JAVA_CRASHED = /^#\s+A fatal error has been detected by the Java Runtime Environment/;
 
 const POLL_MS = 250;
 /** Gives the game time to save. */
@@ -50,6 +52,7 @@ export class Game {
   #isLaunched = false;
   #lastLine = '';
   #exitCode: number | undefined;
+  #hasJavaCrashed = false;
   #wasCancelled = false;
 
   private constructor(
@@ -130,7 +133,11 @@ export class Game {
         progress = texts.progress;
       }
       for (const line of texts.finish()) this.#handleText(line);
-      return { exitCode: this.#exitCode ?? child.exitCode, wasCancelled: this.#wasCancelled };
+      const exitCode = this.#exitCode ?? child.exitCode;
+      return {
+        exitCode: this.#hasJavaCrashed ? exitCode || null : exitCode,
+        wasCancelled: this.#wasCancelled,
+      };
     } finally {
       await log.close();
     }
@@ -140,6 +147,7 @@ export class Game {
     this.#lastLine = text;
     const [, exitCode] = TERMINATED.exec(text) ?? [];
     if (exitCode !== undefined) this.#exitCode = Number(exitCode);
+    if (JAVA_CRASHED.test(text)) this.#hasJavaCrashed = true;
     this.start.onText(text, isTransient);
     if (this.#isLaunched || !LAUNCHED.test(text)) return;
     this.#isLaunched = true;

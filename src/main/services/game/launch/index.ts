@@ -6,6 +6,7 @@ import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { getCachedFabricVersions } from './fabric-versions';
+import { keepInstanceOfChangedServers } from './instance-folder';
 import { Launches, type LaunchWorkflow } from './launches';
 
 export { removeAccountFile } from './account-file';
@@ -30,6 +31,7 @@ let launches: Launches | undefined;
 export function registerClientLauncherHandlers({ workflow }: { readonly workflow: LaunchWorkflow }): void {
   const own = new Launches(workflow);
   launches = own;
+  keepInstanceOfChangedServers();
   handle(IPC_CHANNELS.LAUNCH_CLIENT, (_event, options) => own.start(options ?? {}));
   handle(IPC_CHANNELS.CLIENT_LAUNCH_CANCEL, () => own.cancel());
   handle(IPC_CHANNELS.GET_LATEST_CACHED_FABRIC_VERSION, (_event, { minecraftVersion }) =>

@@ -2,6 +2,8 @@ import { rmdir } from 'node:fs/promises';
 import { exists } from '#node/paths';
 import { renameWhenFree } from '#node/safe-file';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
+import type { StoredServer } from '#shared/types/server-record';
+import { getServerListSnapshot, onServerListChange } from '../../servers/list';
 import { clientInstanceDir } from '../instances';
 import { clientProcessesIn } from './game-processes';
 
@@ -26,5 +28,34 @@ export async function prepareInstanceDir(
   } catch (error) {
     console.warn('[LaunchClient] Could not rename the game folder yet:', error);
     return oldFolder;
+  }
+}
+
+/**
+ * A server gets another id in the cloud when the user has left its group and shares the kept copy anew. Its game
+ * folder is then named after the local id, so that the next launch finds it.
+ */
+export function keepInstanceOfChangedServers(): void {
+  const cloudIdsOf = (servers: readonly StoredServer[]) =>
+    new Map(servers.map(({ id, supabaseLocalServerId }) => [id, supabaseLocalServerId]));
+  let known = cloudIdsOf(getServerListSnapshot());
+  onServerListChange((servers) => {
+    const before = known;
+    known = cloudIdsOf(servers);
+    for (const [id, cloudId] of known) {
+      const formerId = before.get(id);
+      const isUsed = [...known.values()].includes(formerId);
+      if (formerId && formerId !== cloudId && !isUsed) void nameAfterLocalId(id, formerId);
+    }
+  });
+}
+
+async function nameAfterLocalId(serverId: string, formerId: string): Promise<void> {
+  const [folder, formerFolder] = [clientInstanceDir({ serverId }), clientInstanceDir({ serverId: formerId })];
+  try {
+    if ((await exists(folder)) || !(await exists(formerFolder))) return;
+    if ((await clientProcessesIn(formerFolder)).length === 0) await renameWhenFree(formerFolder, folder);
+  } catch (error) {
+    console.warn('[LaunchClient] Could not keep the game folder:', error);
   }
 }

@@ -12,7 +12,7 @@ import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import type { StoredServer } from '#shared/types/server-record';
 import { alignRequiredModsCfClientPack } from '../../content/installed';
-import { backendClient } from '../../online/backend';
+import { backendClient, storedSession } from '../../online/backend';
 import { downloadAndInstallJava, getInstalledJavaPath } from '../../servers/java';
 import { readServerList } from '../../servers/list';
 import { getCachedServerStatus, getRunningGame, withRunningGameFields } from '../../servers/live';
@@ -104,15 +104,25 @@ export async function checkAccess({ options, session }: Launch, signal: AbortSig
   if (refusal) throw new AccessDenied(refusal, serverId, session);
 }
 
-/** The server, if it belongs to this computer. */
+/**
+ * The server, if it belongs to this computer. Several users of this computer may have a copy of the same shared world:
+ * the running copy counts, or else that of the signed-in user.
+ */
 async function findLocalServer({
   supabaseServerId,
   serverId,
 }: ClientLaunchOptions): Promise<StoredServer | undefined> {
+  const servers = await readServerList();
+  const named = servers.find(({ id }) => id === serverId);
   const cloudServerId = supabaseServerId?.trim() || serverId?.trim();
-  return (await readServerList()).find(
-    ({ id, supabaseLocalServerId }) =>
-      (cloudServerId && supabaseLocalServerId === cloudServerId) || id === serverId,
+  if (named || !cloudServerId) return named;
+  const copies = servers.filter(({ supabaseLocalServerId }) => supabaseLocalServerId === cloudServerId);
+  if (copies.length < 2) return copies[0];
+  const userId = (await storedSession())?.user.id;
+  return (
+    copies.find(({ id }) => isServerActive(id)) ??
+    copies.find(({ supabaseUserId }) => supabaseUserId === userId) ??
+    copies[0]
   );
 }
 

@@ -4,7 +4,7 @@ import { Button } from '../ui/Button';
 import { Notice } from '../ui/Notice';
 import { accountObstacle } from './launch-obstacle';
 import { MicrosoftLogo } from './MicrosoftLogo';
-import { openAuth, selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
+import { openAuth, selectActiveAccount, selectIsBusy, useMinecraftAccountsStore } from './minecraft-accounts';
 
 interface Props {
   readonly servers: readonly CloudServerRow[];
@@ -15,6 +15,7 @@ interface Props {
 export function AccountNeeded({ servers, className }: Props) {
   const { t } = useTranslation('common');
   const hasAccount = useMinecraftAccountsStore((state) => selectActiveAccount(state) !== undefined);
+  const isBusy = useMinecraftAccountsStore(selectIsBusy);
   const obstacle = servers.map((server) => accountObstacle(server, hasAccount)).find(Boolean);
   if (!obstacle) return null;
   return (
@@ -22,7 +23,7 @@ export function AccountNeeded({ servers, className }: Props) {
       title={t(obstacle)}
       className={className}
       action={
-        <Button onClick={() => void openAuth()}>
+        <Button loading={isBusy} onClick={() => void openAuth()}>
           <MicrosoftLogo />
           {t('mcSigninPrompt.signIn')}
         </Button>

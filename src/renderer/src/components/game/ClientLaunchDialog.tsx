@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
+import { useBusy } from '../../hooks/useBusy';
 import { failureText } from '../../lib/failure-text';
 import { useTranslation } from '../../locales/useTranslation';
 import { useServerListStore } from '../../stores/useServerListStore';
@@ -10,6 +12,7 @@ import { Dialog } from '../ui/Dialog';
 import { Progress } from '../ui/Progress';
 import { AddToWhitelistButton } from './AddToWhitelistButton';
 import { cancelLaunch, closeLaunch, launch, useClientLaunch } from './client-launch';
+import { currentOptions } from './current-options';
 import { LaunchLog } from './LaunchLog';
 import { isOwnServer, serverOf } from './own-refusal';
 import { RequestWhitelistButton } from './RequestWhitelistButton';
@@ -46,12 +49,18 @@ export function ClientLaunchDialog() {
   const servers = useServerListStore((state) => state.servers);
   const underWay = UNDER_WAY[phase];
 
+  const { isBusy, during } = useBusy();
+  const tryAgain = async (before: ClientLaunchOptions) => {
+    const current = await during(() => currentOptions(before));
+    if (current) await launch(current);
+  };
+
   const close = <Button onClick={closeLaunch}>{t('common.close')}</Button>;
   const closeOrRetry = (
     <>
       {close}
       {options && (
-        <Button variant="main" onClick={() => void launch(options)}>
+        <Button variant="main" loading={isBusy} onClick={() => void tryAgain(options)}>
           {t('errorPanel.tryAgain')}
         </Button>
       )}

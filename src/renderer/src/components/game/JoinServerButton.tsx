@@ -1,11 +1,11 @@
 import { Lock, Play } from 'lucide-react';
 import type { CloudServerRow } from '#shared/types/backend-rows';
+import { useBusy } from '../../hooks/useBusy';
 import { readCloudServer } from '../../lib/cloud-rows';
-import { toastFailure } from '../../lib/failure-text';
 import { useTranslation } from '../../locales/useTranslation';
 import { ButtonWithReason } from '../ui/ButtonWithReason';
 import { joinServer } from './client-launch';
-import { optionsForCloudServer } from './join-options';
+import { cloudOptions } from './current-options';
 import { accountObstacle, launchObstacle } from './launch-obstacle';
 import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
 
@@ -18,26 +18,32 @@ interface Props {
   /** Classes of the label, for example to hide it when space is short. */
   readonly labelClass?: string;
   readonly className?: string;
+  /** Receives the server's current row, or undefined if the server is gone. */
+  readonly onRead?: (server: CloudServerRow | undefined) => void;
   readonly onJoined?: () => void;
 }
 
 /** Joins another user's server, or explains why that is not possible now. */
 export function JoinServerButton(props: Props) {
-  const { server, ownerName, origin, variant, label, labelClass, className, onJoined } = props;
+  const { server, ownerName, origin, variant, label, labelClass, className, onRead, onJoined } = props;
   const { t } = useTranslation('common');
   const hasAccount = useMinecraftAccountsStore((state) => selectActiveAccount(state) !== undefined);
-  const obstacle = launchObstacle(server, hasAccount);
+  const { isBusy, during } = useBusy();
+  // A player without an account is asked to sign in.
+  const obstacle = launchObstacle(server, true);
   const isLocked = accountObstacle(server, hasAccount) !== undefined;
-  const join = async () => {
-    if (!server) return;
-    let serverWithMods = server;
-    try {
-      // Rows from lists do not contain the mods.
-      if (server.required_mods === undefined) serverWithMods = (await readCloudServer(server.id)) ?? server;
-    } catch (problem) {
-      return toastFailure(t('dashboard:publicServers.failedToFetchServers'), problem);
+  const readOptions = async () => {
+    let current: CloudServerRow | undefined = server;
+    // Rows from lists do not contain the mods, and may be old.
+    if (server && server.required_mods === undefined) {
+      current = await readCloudServer(server.id);
+      onRead?.(current);
     }
-    if (await joinServer(optionsForCloudServer(serverWithMods, { ownerName, origin }))) onJoined?.();
+    return cloudOptions(current, { ownerName, origin });
+  };
+  const join = async () => {
+    const options = await during(readOptions, t('dashboard:publicServers.failedToFetchServers'));
+    if (options && (await joinServer(options))) onJoined?.();
   };
   return (
     <ButtonWithReason
@@ -46,6 +52,7 @@ export function JoinServerButton(props: Props) {
       aria-label={label}
       aria-description={server?.server_name}
       className={className}
+      loading={isBusy}
       onClick={() => void join()}
     >
       {isLocked ? <Lock aria-hidden /> : <Play className="fill-current" aria-hidden />}

@@ -5,8 +5,10 @@ import { IconButton } from '../ui/IconButton';
 import { Menu } from '../ui/Menu';
 import type { MenuEntry } from '../ui/menu-entries';
 import {
+  forgetMinecraftAccount,
   openAuth,
   selectActiveAccount,
+  selectIsBusy,
   signOutOfMinecraft,
   switchAccount,
   useMinecraftAccountsStore,
@@ -17,7 +19,7 @@ export function MinecraftAccountButton() {
   const { t } = useTranslation('common');
   const accounts = useMinecraftAccountsStore(({ snapshot }) => snapshot.accounts);
   const active = useMinecraftAccountsStore(selectActiveAccount);
-  const isBusy = useMinecraftAccountsStore((state) => state.isBusy);
+  const isBusy = useMinecraftAccountsStore(selectIsBusy);
   const label = t('common.sidebar.minecraftAccount');
 
   if (accounts.length === 0) {
@@ -45,6 +47,22 @@ export function MinecraftAccountButton() {
       onSelect: () => void signOutOfMinecraft({ forget: true }),
     },
   ];
+  const others = accounts.filter((account) => account !== active);
+  const forgetting: readonly MenuEntry[] = [
+    {
+      kind: 'submenu',
+      id: 'forget-other',
+      label: t('joining.forgetOther'),
+      icon: <Trash2 aria-hidden />,
+      entries: others.map(({ accountId, name }) => ({
+        kind: 'action',
+        id: accountId,
+        label: name,
+        danger: true,
+        onSelect: () => void forgetMinecraftAccount(accountId),
+      })),
+    },
+  ];
   return (
     <Menu
       side="right"
@@ -67,6 +85,7 @@ export function MinecraftAccountButton() {
           icon: <UserRoundPlus aria-hidden />,
           onSelect: () => void openAuth(),
         },
+        ...(others.length > 0 ? forgetting : []),
         ...(active ? leaving : []),
       ]}
     >

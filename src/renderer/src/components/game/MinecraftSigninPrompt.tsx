@@ -8,8 +8,9 @@ import { Dialog } from '../ui/Dialog';
 import { isSignInRequiredForServer } from './account-need';
 import { useAccountQuestion } from './account-question';
 import { joinServer, launch, launchSuccessToastFields } from './client-launch';
+import { currentOptions } from './current-options';
 import { MicrosoftLogo } from './MicrosoftLogo';
-import { openAuth, useMinecraftAccountsStore } from './minecraft-accounts';
+import { openAuth, selectIsBusy, useMinecraftAccountsStore } from './minecraft-accounts';
 
 const TEXTS = {
   suggested: ['mcSigninPrompt.suggestTitle', 'mcSigninPrompt.suggestDescription'],
@@ -29,24 +30,24 @@ export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
   const { options, signedOut } = useAccountQuestion();
   const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
   const properties = useServerPropertiesStore(({ byServer }) => byServer.get(options.serverId ?? ''));
-  const isBusy = useMinecraftAccountsStore((state) => state.isBusy);
+  const isBusy = useMinecraftAccountsStore(selectIsBusy);
   const isRequired = isSignInRequiredForServer(options, { rows, properties });
 
   const playAsGuest = () => {
     onOpenChange(false);
-    const toast = launchSuccessToastFields(t('mcSigninPrompt.startingOfflineMode'));
-    void launch({ ...options, ...toast, guest: true });
+    void launch({ ...options, ...launchSuccessToastFields(options), guest: true });
   };
   /** Continues the join after the sign-in, unless the player has cancelled it. */
-  const continueJoin = useStableCallback(() => {
+  const continueJoin = useStableCallback(async () => {
     if (!open) return;
     onOpenChange(false);
-    void joinServer(options);
+    const current = await currentOptions(options);
+    if (current) await joinServer(current);
   });
   const signIn = async () => {
     // After a first sign-in, the player clicks Join again.
     if (!signedOut) onOpenChange(false);
-    if ((await openAuth()) && signedOut) continueJoin();
+    if ((await openAuth()) && signedOut) await continueJoin();
   };
 
   const [title, description] = TEXTS[isRequired ? 'required' : signedOut ? 'signedOut' : 'suggested'];

@@ -109,6 +109,16 @@ it('the end of a cancelled game is expected, whether it comes before the answer 
   expect(state()).toBe(false);
 });
 
+it('a crash is shown although another launch was cancelled meanwhile', async () => {
+  await run();
+  void launch({ serverName: 'Hills' });
+  endCancel = async () => emit('CLIENT_LAUNCH_ENDED', { exitCode: null, cancelled: true });
+  await cancelLaunch();
+  expect(state()).toBe(false);
+  emit('CLIENT_LAUNCH_ENDED', { exitCode: 1 });
+  expect(state()).toBe('crashed');
+});
+
 it('the end of one launch does not affect the next', async () => {
   void launch({ serverName: 'Cove' });
   const answerFirst = answerLaunch;

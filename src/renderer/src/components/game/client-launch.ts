@@ -10,7 +10,6 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { openDialog } from '../../lib/dialog-events';
 import { failureText, toastFailure } from '../../lib/failure-text';
 import { host } from '../../lib/host';
-import { formatServerTypeLabel } from '../../lib/server-types';
 import { t } from '../../locales/i18n';
 import { failureIn } from '../../locales/useHostTexts';
 import { askForMinecraftAccount } from './account-question';
@@ -128,30 +127,24 @@ export async function launch(options: ClientLaunchOptions): Promise<boolean> {
   return false;
 }
 
-function successText({
-  launchOrigin,
-  loader,
-  mcVersion = '',
-  serverName: name,
-}: ClientLaunchOptions): string {
-  if (launchOrigin === 'server_list' && name) return t('dashboard:publicServers.joining', { name });
-  return t('serverControl.startingClient', { serverType: formatServerTypeLabel(loader), mcVersion });
-}
-
 /**
  * The action of every Join button. A player without an account first chooses to sign in or to play as a
  * guest.
  */
 export async function joinServer(options: ClientLaunchOptions): Promise<boolean> {
   if (selectActiveAccount(useMinecraftAccountsStore.getState())) {
-    return launch({ ...options, ...launchSuccessToastFields(successText(options)) });
+    return launch({ ...options, ...launchSuccessToastFields(options) });
   }
   askForMinecraftAccount({ options });
   return false;
 }
 
-export const launchSuccessToastFields = (description: string) => ({
-  launchSuccessToast: { title: t('joining.launching'), description },
+/** The notice that follows the dialog when the game runs. */
+export const launchSuccessToastFields = ({ serverName: name = '' }: ClientLaunchOptions) => ({
+  launchSuccessToast: {
+    title: t('joining.running'),
+    description: t('dashboard:publicServers.joining', { name }),
+  },
 });
 
 export async function cancelLaunch(): Promise<void> {
@@ -160,6 +153,8 @@ export async function cancelLaunch(): Promise<void> {
   try {
     await host().ipc.invoke(IPC_CHANNELS.CLIENT_LAUNCH_CANCEL);
     request = undefined;
+    // Only a running game still reports its end. An earlier game may go on, and its crash must be shown.
+    if (useClientLaunch.getState().phase !== 'running') isEndWanted = false;
     closeLaunch();
   } catch (problem) {
     isEndWanted = false;

@@ -51,7 +51,7 @@ interface OwnServer {
   readonly version?: string;
   readonly address?: string;
   readonly ownerName?: string;
-  /** Set while another member hosts the world, possibly with another version. */
+  /** Set while another member hosts the world, possibly with another version and other mods. */
   readonly hosted?: CloudServerRow;
 }
 
@@ -64,7 +64,7 @@ export function optionsForOwnServer(own: OwnServer): ClientLaunchOptions {
     mcVersion,
     loader: loaderFor(mcVersion, hosted?.server_type || server.serverType),
     worldName: server.name || 'world',
-    requiredMods: undefinedIfEmpty(parseRequiredMods(server.required_mods)),
+    requiredMods: undefinedIfEmpty(parseRequiredMods(hosted?.required_mods ?? server.required_mods)),
     serverAddress: hosted ? (hosted.server_url ?? undefined) : own.address,
     serverId: server.id,
     supabaseServerId: server.supabaseLocalServerId || undefined,

@@ -96,8 +96,10 @@ it('a shared world is joined at its current host', () => {
     serverId: 'local',
     supabaseServerId: 'cloud-cove',
   });
-  expect(optionsForOwnServer({ server, address: 'here.example', hosted: cove })).toMatchObject({
+  const hosted = { ...cove, required_mods: [lantern] };
+  expect(optionsForOwnServer({ server, address: 'here.example', hosted })).toMatchObject({
     mcVersion: '1.20.1',
+    requiredMods: [lantern],
     serverAddress: 'cove.example',
     serverId: 'local',
   });

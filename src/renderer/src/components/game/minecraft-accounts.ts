@@ -34,6 +34,10 @@ export const useMinecraftAccountsStore = create<MinecraftAccounts>()(() => ({
 export const selectActiveAccount = ({ snapshot }: MinecraftAccounts): McAccount | undefined =>
   snapshot.accounts.find(({ accountId }) => accountId === snapshot.activeAccountId);
 
+/** Whether an account is changing, or a sign-in is being completed after Microsoft's page has closed. */
+export const selectIsBusy = ({ isBusy, snapshot }: MinecraftAccounts): boolean =>
+  isBusy || snapshot.isSigningIn === true;
+
 /** The host may report the same problem in its answer and with the accounts, so a repetition is ignored. */
 function showProblem(problem: unknown): void {
   const show = isStillSignedIn(problem) ? toast.warning : toast.error;
@@ -83,3 +87,6 @@ export const switchAccount = (accountId: string): Promise<boolean> =>
 /** Signs out the active account. Unless it is forgotten, the user can choose it again without a password. */
 export const signOutOfMinecraft = (options?: { readonly forget: boolean }): Promise<boolean> =>
   change(() => host().ipc.invoke(IPC_CHANNELS.MC_AUTH_CLEAR_ACTIVE, options));
+
+export const forgetMinecraftAccount = (accountId: string): Promise<boolean> =>
+  change(() => host().ipc.invoke(IPC_CHANNELS.MC_AUTH_FORGET, accountId));

@@ -1,8 +1,10 @@
 import { isBedrockServer } from '#shared/rules/crossplay';
 import { isNetherNetAddress } from '#shared/rules/tunnel-kinds';
 import type { CloudServerRow } from '#shared/types/backend-rows';
+import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../hooks/server-hooks';
+import { readCloudServer } from '../../lib/cloud-rows';
 import { useServerStatusStore } from '../../stores/useServerStatusStore';
 import { selectUser, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
 import { useTunnelsStore } from '../../stores/useTunnelsStore';
@@ -48,22 +50,28 @@ export function useUnavailableReason(server: ServerRecord) {
   return useOtherHost(server) === 'withoutAddress' ? 'joining.hostWithoutAddress' : obstacle;
 }
 
-export function joinOwnServer(server: ServerRecord): Promise<boolean> {
+/** The options for joining a server of the user's own list, here or at the member who hosts its world. */
+export async function readOwnOptions(server: ServerRecord): Promise<ClientLaunchOptions> {
   const { snapshot } = useSupabaseCacheStore.getState();
   const live = useServerStatusStore.getState().statuses.get(server.id);
   const isHere = live?.status === 'online';
-  const hosted: CloudServerRow | undefined = isHere ? undefined : hostedElsewhere(server, snapshot);
+  let hosted: CloudServerRow | undefined = isHere ? undefined : hostedElsewhere(server, snapshot);
+  // Rows from lists do not contain the mods.
+  if (hosted && hosted.required_mods === undefined) {
+    hosted = (await readCloudServer(hosted.id).catch(() => undefined)) ?? hosted;
+  }
   const address = publicJoinAddresses(server, useTunnelsStore.getState().tunnels).find(
     ({ label }) => label === 'Java',
   );
   const player = selectActiveAccount(useMinecraftAccountsStore.getState());
-  return joinServer(
-    optionsForOwnServer({
-      server,
-      hosted,
-      version: live?.version,
-      address: address && [address.host, address.port].filter(Boolean).join(':'),
-      ownerName: selectUser(useSupabaseCacheStore.getState())?.username || player?.name,
-    }),
-  );
+  return optionsForOwnServer({
+    server,
+    hosted,
+    version: live?.version,
+    address: address && [address.host, address.port].filter(Boolean).join(':'),
+    ownerName: selectUser(useSupabaseCacheStore.getState())?.username || player?.name,
+  });
 }
+
+export const joinOwnServer = async (server: ServerRecord): Promise<boolean> =>
+  joinServer(await readOwnOptions(server));
