@@ -211,6 +211,7 @@ it('publishes the servers of this computer, and deletes no rows when the local l
   const host = await openHost();
   const folder = await host.addServer('cove', {}, { properties: { 'white-list': true, 'max-players': 7 } });
   writeFileSync(join(folder, 'whitelist.json'), '[{"uuid":"u1","name":"Ada"},{"uuid":"u2","name":"Bo"}]');
+  writeFileSync(join(folder, 'ops.json'), '[{"uuid":"u3","name":"Cy","level":4}]');
   await host.runtime.startWatchers('cove');
   await host.signIn(OWEN);
   const rows = () => cloud.query('select * from servers where owner = $1', [userIdOf(OWEN)]);
@@ -219,7 +220,7 @@ it('publishes the servers of this computer, and deletes no rows when the local l
       ({ name }) => name,
     );
 
-  await vi.waitFor(async () => expect(await players()).toEqual(['Ada', 'Bo']), 10_000);
+  await vi.waitFor(async () => expect(await players()).toEqual(['Ada', 'Bo', 'Cy']), 10_000);
   const [row] = await rows();
   expect(row).toMatchObject({
     server_name: 'cove',
@@ -235,12 +236,16 @@ it('publishes the servers of this computer, and deletes no rows when the local l
   await vi.waitFor(async () => expect((await rows())[0]).toMatchObject({ status: 'online' }), 5000);
   const [running] = await rows();
   await host.list.updateServerInList('cove', { version: '1.0' }); // for the next start
+  const { updateServerProperties } = await import('../services/servers/properties');
+  await updateServerProperties({ id: 'cove', serverPath: folder }, { 'white-list': false });
   writeFileSync(join(folder, 'whitelist.json'), '[{"uuid":"u2","name":"Bo"}]');
-  await vi.waitFor(async () => expect(await players()).toEqual(['Bo']), 5000);
-  expect(await rows()).toMatchObject([{ version: running?.['version'] }]);
+  await vi.waitFor(async () => expect(await players()).toEqual(['Bo', 'Cy']), 5000);
+  expect(await rows()).toMatchObject([{ version: running?.['version'], whitelist_enabled: true }]);
   await host.runtime.stopExistingServer('cove', { waitForFullState: true });
   await host.publishOffline();
-  expect(await rows()).toMatchObject([{ status: 'offline', version: '1.0', last_online: expect.anything() }]);
+  expect(await rows()).toMatchObject([
+    { status: 'offline', version: '1.0', last_online: expect.anything(), whitelist_enabled: false },
+  ]);
   expect(await statusOf(OWEN)).toBe('offline');
 
   // After a restart without changes, only the online status is written.
@@ -328,7 +333,21 @@ it('does not overwrite the status of a shared server that a friend hosts', async
   await host.signIn(MARA);
   const row = async () => (await cloud.query('select * from servers where id = $1', [id]))[0];
   await vi.waitFor(async () => expect(await row()).toMatchObject({ server_name: 'Calm Cove' }), 5000);
-  expect(await row()).toMatchObject({ status: 'online', server_url: 'owen.test', install_id: 'of Owen' });
+  const byOwen = { status: 'online', server_url: 'owen.test', install_id: 'of Owen' };
+  expect(await row()).toMatchObject(byOwen);
+
+  // Later, Owen hosts again, and Mara stops sharing.
+  await cloud.query('update multihost_servers set host_user_id = null where id = $1', [id]);
+  const tunnels = [{ tunnelId: 'mara.test', mainJava: true }];
+  await host.list.updateServerInList('cove', { server_url: 'mara.test', tunnels });
+  const byMara = { status: 'offline', server_url: 'mara.test' };
+  await vi.waitFor(async () => expect(await row()).toMatchObject(byMara), 20_000);
+  await cloud.query('update servers set status = $2, server_url = $3, install_id = $4 where id = $1', [
+    id,
+    ...Object.values(byOwen),
+  ]);
+  await cloud.query('delete from multihost_servers where id = $1', [id]);
+  await vi.waitFor(async () => expect(await row()).toMatchObject(byMara), 20_000);
 });
 
 it("publishes the mods of a friend's server again after a failed attempt", async () => {

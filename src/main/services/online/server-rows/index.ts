@@ -10,6 +10,7 @@ import { markRowForDeletion } from './rows-to-delete';
 import { ServerRows } from './server-rows';
 
 export { setFindColumnsChangedElsewhere } from './changed-elsewhere';
+export { getCurrentSettings } from './server-rows';
 
 let rows: ServerRows | undefined;
 

@@ -1,3 +1,5 @@
+import { isBanInForce } from '#shared/rules/bans';
+
 /** Player ids by name. */
 export type Players = ReadonlyMap<string, string>;
 
@@ -15,7 +17,7 @@ export function playersIn(text: string | undefined): Players | undefined {
   if (!Array.isArray(entries)) return undefined;
   const players = new Map<string, string>();
   for (const entry of entries) {
-    if (typeof entry !== 'object' || entry === null) continue;
+    if (typeof entry !== 'object' || entry === null || !isBanInForce(entry)) continue;
     const { name, uuid, xuid } = entry as Readonly<Record<string, unknown>>;
     const id = xuid || uuid || name;
     if (name && id && !players.has(String(name))) players.set(String(name), String(id));

@@ -62,6 +62,11 @@ it('reads player lists, and ignores texts that are not lists', () => {
       ['Cy', 'Cy'],
     ]),
   );
+  const bans = [
+    { uuid: 'u1', name: 'Eve', expires: '2024-01-05 12:34:56 +0000' },
+    { uuid: 'u2', name: 'Bo', expires: 'forever' },
+  ];
+  expect(playersIn(text(bans))).toEqual(new Map([['Bo', 'u2']]));
   expect([undefined, '', '[{"name":', '{}'].map(playersIn)).toEqual([
     undefined,
     undefined,

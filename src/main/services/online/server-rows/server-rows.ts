@@ -37,10 +37,10 @@ interface ServerState {
 }
 
 /** Settings that the game reads only at its start. */
-const APPLIED_AT_START = ['online-mode', 'max-players'] as const;
+const APPLIED_AT_START = ['online-mode', 'max-players', 'white-list', 'allow-list'] as const;
 
 /** The settings that apply to the running server, or to its next start. */
-function getCurrentSettings(serverId: string) {
+export function getCurrentSettings(serverId: string) {
   const saved = getCachedServerProperties(serverId);
   const started = getRunningGame(serverId)?.properties;
   return started
@@ -61,10 +61,13 @@ async function readServerState(server: StoredServer, installId: string): Promise
     live: getCachedServerStatus(id),
     properties: getCurrentSettings(id),
   });
-  const whitelist = serverType === 'bedrock' ? 'allowlist.json' : 'whitelist.json';
+  const listIn = (file: string) => playersIn(getSnapshotRawText(id, file));
+  const listed = listIn(serverType === 'bedrock' ? 'allowlist.json' : 'whitelist.json');
+  // The whitelist of the Java edition never keeps operators out.
+  const operators = serverType === 'bedrock' ? undefined : listIn('ops.json');
   const lists = {
-    server_whitelist: playersIn(getSnapshotRawText(id, whitelist)),
-    server_banlist: playersIn(getSnapshotRawText(id, 'banned-players.json')),
+    server_whitelist: listed && new Map([...(operators ?? []), ...listed]),
+    server_banlist: listIn('banned-players.json'),
   };
   return { server, row, lists };
 }
@@ -82,6 +85,8 @@ export class ServerRows {
   readonly #hosted = new Map<string, KnownColumns>();
   /** Kept after the server has stopped: writing the same mods again could undo a newer change of another member. */
   readonly #hostedMods = new Map<string, string | undefined>();
+  /** The rows of shared worlds, which other members may change. */
+  #shared: ReadonlySet<string | undefined> = new Set();
   #rows: StoredRows | undefined;
   /** The state at the last complete write, as text. */
   #writtenState = '';
@@ -139,6 +144,12 @@ export class ServerRows {
     );
     if (currentState === this.#writtenState) return;
 
+    const shared = new Set(
+      states.flatMap(({ server }) => (server.supabaseUserId ? server.supabaseLocalServerId : [])),
+    );
+    // The last host may have left another address in the row.
+    if ([...this.#shared].some((id) => !shared.has(id))) this.#rows = undefined;
+    this.#shared = shared;
     this.#rows ??= await this.#read(client, states);
     const rows = this.#rows;
     const failures: unknown[] = [];
@@ -188,17 +199,14 @@ export class ServerRows {
     client: SupabaseClient,
     installId: string,
   ) {
-    // This copy of the user's shared server has no files and settings of its own yet.
-    if (server.supabaseUserId && server.multihostSetupPending) return;
+    // This copy of a shared server has no files and settings of its own yet.
+    if (server.multihostSetupPending) return;
     const cloudServerId = server.supabaseLocalServerId ?? (await this.#insertRow(server, row, rows));
     const known = rows.columnsOf(cloudServerId);
     if (!known) return this.#writeHostedRow(server, row, cloudServerId, rows); // owned by another user, or deleted elsewhere
     const isOnline = row.status === 'online';
     // Another member may have hosted the world since the row was read, and changed it.
-    const stored =
-      server.supabaseUserId && isOnline
-        ? { ...withoutHosting(known), ...this.#hosted.get(cloudServerId) }
-        : known;
+    const stored = isOnline ? { ...withoutHosting(known), ...this.#hosted.get(cloudServerId) } : known;
     let changes = changedColumns(stored, row, new Date());
     if (changes && server.supabaseUserId && !isOnline) {
       const isElsewhere = await isHostedElsewhere(client, cloudServerId, this.userId, installId);
