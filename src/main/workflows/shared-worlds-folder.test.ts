@@ -1,12 +1,15 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { putFiles } from '#node/folders/testing/files';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import {
   cloud,
   type Host,
   moveServer,
+  notesOf,
+  play,
   read,
   shareCove,
   transfersOf,
@@ -14,6 +17,11 @@ import {
   worldOf,
   write,
 } from './testing/shared-hosts';
+
+interface NoteOfCopy {
+  readonly code: string;
+  readonly values: { readonly folder?: string };
+}
 
 const isPacking = (host: Host) =>
   vi.waitFor(
@@ -95,4 +103,28 @@ it('a new preparation keeps the worlds in the folder, however level-name is writ
     expect(read(mara)).toBe('an evening of Ilja');
     await mara.stop('cove');
   }
+});
+
+it('files that a member adds before the first start reach the others', async () => {
+  const { mara, ilja, serverId } = await shareCove();
+  const place = ({ folder }: Host, path: string) => join(folder, 'cove', path);
+  const lantern = { type: 'mod', source: 'local', id: 'lantern', name: 'Lantern', fileName: 'lantern.jar' };
+  const added = {
+    'mods/lantern.jar': 'a jar',
+    'config/lantern.toml': 'bright=true',
+    'server-icon.png': 'icon',
+  };
+  putFiles(place(ilja, ''), { ...added, 'world/datapacks/mills/pack.mcmeta': '{}' });
+  await ilja.list.updateServerInList(serverId, { required_mods: [lantern] });
+  await play(ilja, serverId, 'an evening with lanterns');
+  expect(await ilja.list.getServerRecord(serverId)).toMatchObject({ required_mods: [lantern] });
+  // Files inside the world make room for the version in the cloud.
+  const [{ code = '', values = {} } = {}] = notesOf(ilja) as readonly NoteOfCopy[];
+  expect(code).toBe('unsentPlayKept');
+  expect(existsSync(join(values.folder ?? '', 'world/datapacks/mills/pack.mcmeta'))).toBe(true);
+
+  expect(await mara.start('cove')).toMatchObject(works);
+  const found = Object.keys(added).map((path) => [path, readFileSync(place(mara, path), 'utf8')]);
+  expect(Object.fromEntries(found)).toEqual(added);
+  await mara.stop('cove');
 });

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -79,6 +79,13 @@ it('a cloud restore that fails halfway tells the user where the safety copy of t
   expect(notes).toEqual([{ code: 'safetyCopyLeft', values: { folder } }]);
   const [note] = notes as readonly { readonly values: { readonly folder: string } }[];
   expect(readFileSync(join(note?.values.folder ?? '', 'world/diary.txt'), 'utf8')).toBe('an evening of Mara');
+
+  // Further attempts use the same copy.
+  const restore = () => mara.ask('RESTORE_BACKUP_ENTRY', { ...place, backup_time });
+  expect(await restore()).toMatchObject({ success: false });
+  web.behave();
+  expect(await restore()).toMatchObject({ success: true, preRestoreSafetyPath: note?.values.folder });
+  expect(readdirSync(mara.folder).filter((name) => name.includes('.pre_cloud_restore_'))).toHaveLength(1);
 });
 
 it('an owner who has restored a local backup cannot end the group before choosing which version to keep', async () => {
@@ -91,4 +98,45 @@ it('an owner who has restored a local backup cannot end the group before choosin
   await play(mara, 'cove', 'an evening after the restore');
   expect(await unlink()).toEqual(works);
   expect(read(mara)).toBe('an evening after the restore');
+});
+
+it.each([
+  'the drive of the server was away during the download',
+  "the server's folder was restored from the computer's own backup",
+])('an old copy never replaces what others have played since, when %s', async (cause) => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const cove = join(mara.folder, 'cove');
+  const old = join(mara.folder, 'old-copy');
+  // Most files of a real world never change.
+  mkdirSync(join(cove, 'world/region'));
+  for (let x = 0; x < 60; x++) writeFileSync(join(cove, `world/region/r.${x}.0.mca`), `terrain ${x}`);
+  await play(mara, 'cove', 'an evening of Mara');
+  if (cause.startsWith('the drive')) {
+    renameSync(cove, old);
+    mkdirSync(cove);
+  } else cpSync(cove, old, { recursive: true, preserveTimestamps: true });
+  await play(ilja, serverId, 'an evening of Ilja');
+  expect(await mara.ask('DOWNLOAD_BACKUP', { serverId: 'cove' })).toMatchObject(works);
+  await mara.settled();
+  expect(read(mara)).toBe('an evening of Ilja');
+  rmSync(cove, { recursive: true });
+  renameSync(old, cove);
+
+  const isAsked = { success: false, failure: { code: 'unsentPlay' } };
+  expect(await mara.start('cove')).toMatchObject(isAsked);
+  expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove' })).toMatchObject({
+    failure: { code: 'sharedCopyOld' },
+  });
+  const unlink = () => mara.ask('UNLINK_SERVER_FULL', { cloudServerId: id, localServerId: 'cove' });
+  expect(await unlink()).toMatchObject({ success: false, failure: { code: 'unsentPlayHere' } });
+  expect(await mara.start('cove', { downloadBeforeStart: false })).toMatchObject(works);
+  await mara.stop('cove');
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('an evening of Mara');
+  await ilja.stop(serverId);
+  const [backup_time] = await backupTimesOf(id);
+  expect(await ilja.ask('RESTORE_BACKUP_ENTRY', { serverId, server_id: id, backup_time })).toMatchObject(
+    works,
+  );
+  expect(read(ilja)).toBe('an evening of Ilja');
 });

@@ -50,6 +50,39 @@ it('the user is told about a failed upload, and it is retried when the backend a
   await ilja.stop(serverId);
 });
 
+it('an evening on a drive that drops out is uploaded as soon as the drive is back', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  const cove = join(mara.folder, 'cove');
+  expect(await mara.start('cove')).toMatchObject(works);
+  write(mara, 'the last evening');
+  await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
+  renameSync(cove, `${cove}.drive`);
+  mkdirSync(cove);
+  const isTold = () => {
+    const [{ code = '', values = {} } = {}] = notesOf(mara) as readonly { code?: string; values?: object }[];
+    expect([code, values]).toEqual(['sharedPlayWaits', { detail: expect.stringContaining(cove) }]);
+  };
+  await vi.waitFor(isTold, { timeout: 40_000 });
+  expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'hostedElsewhere' } });
+  expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA) });
+  expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
+    uploadWaits: true,
+  });
+  rmSync(cove, { recursive: true });
+  renameSync(`${cove}.drive`, cove);
+  await vi.waitFor(async () => expect(await worldOf(id)).toMatchObject({ host: null }), { timeout: 12_000 });
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('the last evening');
+
+  // A deleted folder never returns, and the others can host at once.
+  write(ilja, 'an evening of Ilja');
+  await ilja.runtime.stopExistingServer(serverId, { waitForFullState: true });
+  rmSync(join(ilja.folder, 'cove'), { recursive: true });
+  await ilja.settled();
+  expect(await mara.start('cove')).toMatchObject(works);
+  await mara.stop('cove');
+});
+
 it('users do not wait long for a storage that accepts no files', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await mara.start('cove')).toMatchObject(works);

@@ -128,7 +128,9 @@ it('unsent changes are replaced only after the player has agreed, and can be res
   });
   await ilja.stop(serverId);
 
-  expect(await mara.start('cove')).toMatchObject({ success: false, failure: { code: 'unsentPlay' } });
+  const isAsked = { success: false, failure: { code: 'unsentPlay' } };
+  expect(await mara.start('cove')).toMatchObject(isAsked);
+  expect(await mara.ask('DOWNLOAD_BACKUP', { serverId: 'cove', asksFirst: true })).toMatchObject(isAsked);
   expect(read(mara)).toBe('secret evening of Mara');
   expect(await mara.start('cove', { downloadBeforeStart: false })).toMatchObject(works);
   await mara.stop('cove');

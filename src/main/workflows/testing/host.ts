@@ -7,7 +7,7 @@ import { buildService } from '../../../../mc_server/src/testing/program';
 import type { HostReport, StartRequest } from './host-process';
 
 /** Builds a host that can be killed, together with the control service, and returns the path of its program. */
-export async function buildHost(folder: string): Promise<string> {
+export async function buildHost(folder: string, program = 'host-process'): Promise<string> {
   const dist = join(folder, 'dist');
   mkdirSync(dist, { recursive: true });
   symlinkSync(await buildService(), join(dist, 'mc_server.js'));
@@ -15,7 +15,7 @@ export async function buildHost(folder: string): Promise<string> {
   const scripts = new URL('../../../../scripts/build.mjs', import.meta.url).href;
   const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
   const outfile = join(dist, 'host.mjs');
-  await build({ ...nodeBuild, entryPoints: ['src/main/workflows/testing/host-process.ts'], outfile });
+  await build({ ...nodeBuild, entryPoints: [`src/main/workflows/testing/${program}.ts`], outfile });
   await stop();
   return outfile;
 }

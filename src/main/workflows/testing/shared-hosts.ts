@@ -40,12 +40,13 @@ export async function openHost(email: string) {
   const { registerLocalSetupHandlers } = await import('../../services/online/shared-settings');
   const { registerSharedWorldHandlers, waitForUploads } = await import('../../services/online/shared-worlds');
   const { registerBackupHandlers } = await import('../../services/servers/backups');
+  const { restoreBackup } = await import('../restore-backup');
   const { accountWorkflows } = await import('..');
   registerMirrorHandlers();
   deleteRowsOfRemovedServers();
   registerLocalSetupHandlers();
   registerSharedWorldHandlers();
-  registerBackupHandlers();
+  registerBackupHandlers({ restoreWorkflow: restoreBackup });
   account.registerAccountHandlers({
     workflows: accountWorkflows,
     desktop: { openLink: async () => {} },

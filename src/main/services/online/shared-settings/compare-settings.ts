@@ -39,6 +39,37 @@ export function compare(agreed: SettingValues, local: SettingValues, row: Settin
   return { push, apply };
 }
 
+/** Sorts the fields of objects, because Postgres and JSON files may order them differently. */
+export const toComparableText = (value: unknown): string =>
+  JSON.stringify(value, (_key, part) =>
+    typeof part === 'object' && part !== null && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))
+      : part,
+  ) ?? '';
+
+/** Names the project of a mod or plugin in a server record. Own files have none. */
+function projectOf(entry: object): string {
+  const { type, source, pluginSource, projectId, id, fileName } = entry as Readonly<Record<string, unknown>>;
+  return [type, source ?? pluginSource, projectId || id || fileName].join();
+}
+
+/** Merges lists of mods or plugins, so that members can add different projects at the same time. */
+export function mergeContent<Entry extends object>(
+  agreed: readonly Entry[],
+  local: readonly Entry[],
+  row: readonly Entry[],
+): readonly Entry[] {
+  if (toComparableText(row) === toComparableText(agreed)) return local;
+  const valuesOf = (list: readonly Entry[]): SettingValues =>
+    new Map(list.map((entry) => [projectOf(entry), toComparableText(entry)]));
+  const rowValues = valuesOf(row);
+  const { push } = compare(valuesOf(agreed), valuesOf(local), rowValues);
+  const own = new Map(local.map((entry) => [projectOf(entry), entry]));
+  const kept = row.map((entry) => (push.has(projectOf(entry)) ? own.get(projectOf(entry)) : entry));
+  const added = [...push].flatMap((project) => (rowValues.has(project) ? [] : own.get(project)));
+  return [...kept, ...added].filter((entry) => entry !== undefined);
+}
+
 /** The values that both sides have in common now. For differing entries, the last common value stays. */
 export function agreedValues(agreed: SettingValues, local: SettingValues, row: SettingValues): SettingValues {
   const names = new Set([...agreed.keys(), ...local.keys(), ...row.keys()]);

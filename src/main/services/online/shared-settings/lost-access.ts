@@ -9,7 +9,6 @@ import { WorldNotes } from '../world-files';
 import { notifyPlayer } from '../world-transfer';
 import type { LinkedServer } from './local-files';
 import { SettingsNote } from './settings-note';
-import { isOwner } from './sync-files';
 
 /** Shared servers that the user is leaving, until the local servers are unlinked. */
 const groupsBeingLeft = new Set<string>();
@@ -35,12 +34,13 @@ async function notifyAccessLost(server: LinkedServer): Promise<void> {
 }
 
 /**
- * Turns shared servers of which the user is no longer a member into ordinary local servers. Requires a valid sign-in,
+ * Turns a user's shared servers of which they are no longer a member into ordinary local servers. Requires a valid sign-in,
  * because after a sign-out the backend returns no rows either, without an error.
  */
 export async function unlinkLostServers(servers: readonly LinkedServer[]): Promise<void> {
   const client = await backendClient();
-  if (!client || servers.length === 0) return;
+  const [first] = servers;
+  if (!client || !first) return;
   try {
     const ids = servers.map(({ supabaseLocalServerId }) => supabaseLocalServerId);
     const isCertain = await isMirrorUserSignedIn();
@@ -50,20 +50,31 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
         .select('id')
         .in('id', [...new Set(ids)]),
     );
-    if (!isCertain || !data || !(await isMirrorUserSignedIn())) return;
+    const { data: own } = await withSupabaseRetry(() =>
+      client
+        .from('servers')
+        .select('id')
+        .eq('owner', first.supabaseUserId)
+        .in('id', [...new Set(ids)]),
+    );
+    if (!isCertain || !data || !own || !(await isMirrorUserSignedIn())) return;
+    const owned = new Set(own.map(({ id }) => id));
     const reachable = new Set(data.map(({ id }) => id));
     for (const server of servers) {
       const { id, supabaseLocalServerId, supabaseUserId } = server;
       if (reachable.has(supabaseLocalServerId)) continue;
+      // The row of another owner cannot present this copy to friends, so the copy gets a new one.
+      const row = owned.has(supabaseLocalServerId) ? {} : { supabaseLocalServerId: undefined };
       let wasLinked = false;
       let wasRunning = false;
       await updateServerInList(id, (current) => {
         wasLinked = current.supabaseUserId === supabaseUserId;
         // A game started after the unlinking plays a local world, and may continue.
         wasRunning = isServerActive(id);
-        return wasLinked ? { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false } : {};
+        const link = { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false };
+        return wasLinked ? { ...link, ...row } : {};
       });
-      const isLost = wasLinked && !isOwner(supabaseLocalServerId);
+      const isLost = wasLinked && !owned.has(supabaseLocalServerId);
       // Another member can host now, and the shared world must not run twice.
       const end = isLost && wasRunning && stopExistingServer(id, { withoutTasks: true });
       await new SettingsNote(id).forget();

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { stubTemporaryFolder } from '#node/testing/machine';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
+import type { SelectedPlugin } from '#shared/types/server-record';
 import { HostedBackend } from '../../../../../sandbox/backend';
 import { startStandIns } from '../../../../../sandbox/services-file';
 import { type Member, openMember } from './testing/member';
@@ -193,6 +194,89 @@ it('syncs server records between members', async () => {
   expect([(await record(mara))?.name, await names()]).toEqual(['Lagoon', [{ server_name: 'Lagoon' }]]);
 });
 
+it('moves the jar of a plugin before the record says that another member has switched it', async () => {
+  await shareAndJoin('sandbank');
+  const jar = {
+    pluginSource: 'custom',
+    projectId: 'maps',
+    slug: 'maps',
+    name: 'maps',
+    versionId: '1',
+    fileName: 'maps.jar',
+  };
+  const plugins = (enabled?: boolean) => ({
+    selectedPlugins: [{ ...jar, enabled }] as unknown as SelectedPlugin[],
+  });
+  for (const member of [mara, ilja]) member.write('sandbank', 'plugins/maps.jar', 'jar');
+  await mara.list.updateServerInList('sandbank', { serverType: 'paper', ...plugins() });
+  const record = () => ilja.list.getServerRecord('sandbank');
+  await until(async () =>
+    expect(await record()).toMatchObject({ serverType: 'paper', selectedPlugins: [{ name: 'maps' }] }),
+  );
+  for (const enabled of [false, true]) {
+    await mara.list.updateServerInList('sandbank', plugins(enabled));
+    await until(async () => expect((await record())?.selectedPlugins).toMatchObject([{ enabled }]));
+    expect(
+      existsSync(join(ilja.folder, 'sandbank', enabled ? 'plugins' : 'plugins-disabled', 'maps.jar')),
+    ).toBe(true);
+  }
+});
+
+it('keeps the mods and plugins that two members add at the same time', async () => {
+  await shareAndJoin('atoll');
+  const plugin = (name: string) => ({
+    pluginSource: 'custom' as const,
+    projectId: name,
+    slug: name,
+    name,
+    versionId: '1',
+    fileName: `${name}.jar`,
+  });
+  const mod = (name: string) => ({ type: 'mod', source: 'local', id: name, name, fileName: `${name}.jar` });
+  const have = async ({ list }: Member, field: 'selectedPlugins' | 'required_mods', names: string) => {
+    const rows = (await list.getServerRecord('atoll'))?.[field] ?? [];
+    const found = rows.map(({ name }: { readonly name: string }) => name).sort();
+    expect(found.join(' ')).toBe(names);
+  };
+  const haveAll = (names: string) =>
+    until(async () => {
+      for (const member of [mara, ilja]) await have(member, 'selectedPlugins', names);
+      await have(ilja, 'required_mods', names); // only a host publishes mods
+    });
+  const set = ({ list }: Member, names: string) =>
+    list.updateServerInList('atoll', {
+      selectedPlugins: names.split(' ').map(plugin),
+      required_mods: names.split(' ').map(mod),
+    });
+  await set(mara, 'maps');
+  await haveAll('maps');
+  await Promise.all([set(mara, 'maps ranks'), set(ilja, 'maps shops')]);
+  await haveAll('maps ranks shops');
+});
+
+it('takes a Paper build only for the same version', async () => {
+  await shareAndJoin('strand');
+  const builds = async () =>
+    Promise.all(
+      [mara, ilja].map(async ({ list }) => {
+        const { version, paperBuild } = (await list.getServerRecord('strand')) ?? {};
+        return [version, paperBuild];
+      }),
+    );
+  await mara.list.updateServerInList('strand', { serverType: 'paper', paperBuild: 129 });
+  const old = ['1.21.4', 129];
+  await until(async () => expect(await builds()).toEqual([old, old]));
+  await ilja.list.updateServerInList('strand', { version: '1.21.10', paperBuild: 130, enableNogui: false });
+  // Arrives after the build would have.
+  await until(async () =>
+    expect(await mara.list.getServerRecord('strand')).toMatchObject({ enableNogui: false }),
+  );
+  expect(await builds()).toEqual([old, ['1.21.10', 130]]);
+  await mara.list.updateServerInList('strand', { version: '1.21.11', paperBuild: 17 });
+  const both = ['1.21.11', 17];
+  await until(async () => expect(await builds()).toEqual([both, both]));
+});
+
 it('keeps a newer version that the owner has chosen on another computer', async () => {
   const id = await share('dune');
   const laptop = await openMember(cloud, 'Mara');
@@ -223,7 +307,7 @@ it('keeps a newer version that the owner has chosen on another computer', async 
   expect((await versions()).slice(0, 2)).toEqual(['1.21.8', '1.21.8']);
 });
 
-it('unlinks the copy of a former member, and stops syncing it', async () => {
+it('unlinks the copy of a former member, which becomes their own server, and stops syncing it', async () => {
   const id = await shareAndJoin('cape');
   await cloud.query('delete from multihost_server_users where server_id = $1 and user_id = $2', [
     id,
@@ -232,7 +316,13 @@ it('unlinks the copy of a former member, and stops syncing it', async () => {
   await until(async () => {
     const record = await ilja.list.getServerRecord('cape');
     const { supabaseUserId, lastUploaded, supabaseLocalServerId } = record ?? {};
-    expect([supabaseUserId, lastUploaded, supabaseLocalServerId]).toEqual([undefined, undefined, id]);
+    expect([supabaseUserId, lastUploaded]).toEqual([undefined, undefined]);
+    expect(supabaseLocalServerId).not.toBe(id);
+    const own = await cloud.query('select id from servers where owner = $1 and id = $2', [
+      ilja.id,
+      supabaseLocalServerId,
+    ]);
+    expect(own).toHaveLength(1);
   });
   expect((await mara.list.getServerRecord('cape'))?.supabaseUserId).toBe(mara.id);
   await mara.list.updateServerInList('cape', { name: 'Mine alone', version: '1.20' });

@@ -62,7 +62,7 @@ export const encodePrepareMetadataFromLocalServer = (
   server ? encodeMultihostPrepareMetadata(buildMultihostPrepareMetadataFromLocalServer(server)) : [];
 
 /** Accepts a list, or its JSON text. */
-function listIn(value: unknown): readonly unknown[] | undefined {
+export function listIn(value: unknown): readonly unknown[] | undefined {
   const list = typeof value === 'string' ? parseJson(value) : value;
   return Array.isArray(list) ? list : undefined;
 }

@@ -87,7 +87,21 @@ function nameOfRow(value: unknown): string | undefined {
   return found ? String(found) : undefined;
 }
 
+/** The average length of an entry in any of the lists is far greater. */
+const MIN_ENTRY_LENGTH = 20;
+
+/** A text that consists of brackets takes seconds to parse, and another member may have stored it. */
+function hasTooManyBrackets(text: string): boolean {
+  let left = 1000 + text.length / MIN_ENTRY_LENGTH;
+  for (const _bracket of text.matchAll(/[[{]/g)) {
+    left -= 1;
+    if (left < 0) return true;
+  }
+  return false;
+}
+
 export function readRows(text: string): readonly unknown[] | undefined {
+  if (hasTooManyBrackets(text)) return undefined;
   try {
     const rows: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
     return Array.isArray(rows) ? rows : undefined;

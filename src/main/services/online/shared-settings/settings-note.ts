@@ -39,8 +39,10 @@ export class SettingsNote {
    * would count as newer.
    */
   async reset(documents: readonly string[]): Promise<void> {
-    const note = Object.fromEntries(documents.map((document) => [document, []]));
-    if (JSON.stringify(await this.#file.read()) !== JSON.stringify(note)) await this.#file.write(note);
+    const stored = await this.#file.read();
+    if (documents.every((document) => stored[document]?.length === 0)) return;
+    const empty = Object.fromEntries(documents.map((document) => [document, []]));
+    await this.#file.update((note) => ({ ...note, ...empty }));
   }
 
   async forget(): Promise<void> {

@@ -3,7 +3,7 @@ import type { ParsedServerProperties, PropertyValue } from '#shared/rules/server
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
-import { type SettingValues, syncActionFor } from './compare-settings';
+import { mergeContent, type SettingValues, syncActionFor, toComparableText } from './compare-settings';
 import { booleanIn } from './prepare-metadata';
 
 /* Columns of a server's row that members copy ("mirror") to their server records and to `server.properties`. */
@@ -88,14 +88,6 @@ interface LocalChanges {
   readonly rowValues: SettingValues;
 }
 
-/** Sorts the fields of objects, because Postgres and JSON files may order them differently. */
-export const toComparableText = (value: unknown): string =>
-  JSON.stringify(value, (_key, part) =>
-    typeof part === 'object' && part !== null && !Array.isArray(part)
-      ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))
-      : part,
-  ) ?? '';
-
 /**
  * Finds the values to copy from a row. Properties also have a row of their own, which is newer when a member joins, so their
  * first values here are only recorded.
@@ -115,12 +107,15 @@ export function changesOfRow(
     const value = stored === null || stored === undefined ? undefined : read(stored);
     if (value === undefined || (isProperty && !here.properties)) continue;
     const known = agreed.get(name);
-    const wanted = toComparableText(value);
-    rowValues.set(name, wanted);
+    const local = present(here);
+    const isList = Array.isArray(value) && Array.isArray(local) && known !== undefined;
+    const wanted = isList ? mergeContent(JSON.parse(known), local, value) : value;
+    rowValues.set(name, toComparableText(value));
     const isFirst = known === undefined && (isOwner || isProperty);
-    if (isFirst || syncActionFor(known, toComparableText(present(here)), wanted) !== 'apply') continue;
-    if (isProperty) properties[name] = value as PropertyValue;
-    else record[name] = name === 'name' ? here.publicName(String(value)) : value;
+    if (isFirst || syncActionFor(known, toComparableText(local), toComparableText(wanted)) !== 'apply')
+      continue;
+    if (isProperty) properties[name] = wanted as PropertyValue;
+    else record[name] = name === 'name' ? here.publicName(String(wanted)) : wanted;
   }
   return { record, properties, rowValues };
 }

@@ -55,6 +55,17 @@ it('orders rows by the exact times of the backend', () => {
 });
 
 describe('files', () => {
+  it('ignores a list that would take seconds to read', () => {
+    const { read } = SERVER_CONFIG_FILES['ops.json'].form;
+    const players = Array.from({ length: 5000 }, (_, index) => ({
+      uuid: `id of player ${index}`,
+      name: `${index}`,
+    }));
+    expect(read(JSON.stringify(players))?.size).toBe(5000);
+    for (const text of [`${'['.repeat(900_000)}${']'.repeat(900_000)}`, `[${'{},'.repeat(600_000)}{}]`])
+      expect(read(text)).toBeUndefined();
+  });
+
   const { form } = SERVER_CONFIG_FILES['server.properties'];
 
   it('copies single properties, and never shares secrets and ports', () => {

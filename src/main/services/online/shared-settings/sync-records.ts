@@ -1,10 +1,15 @@
 import { timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { resolveMultihostSyncRelation } from '#shared/rules/last-upload';
-import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
+import {
+  type MultihostPrepareMetadata,
+  parseJson,
+  parseMultihostPrepareMetadata,
+} from '#shared/rules/prepare-metadata';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { CloudServerRow, MultihostServerRow } from '#shared/types/backend-rows';
-import type { ServerChange, ServerRecord } from '#shared/types/server-record';
+import type { SelectedPlugin, ServerChange, ServerRecord } from '#shared/types/server-record';
+import { followSwitches } from '../../content/installed';
 import { getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties, updateServerProperties } from '../../servers/properties';
@@ -13,12 +18,20 @@ import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { cleanRow, getSupabaseCache, mergeFetchedDataIntoCache } from '../mirror';
 import { publishServers } from '../server-rows';
-import { agreedValues, compare, NO_VALUES } from './compare-settings';
+import {
+  agreedValues,
+  compare,
+  mergeContent,
+  NO_VALUES,
+  type SettingValues,
+  toComparableText,
+} from './compare-settings';
 import type { LinkedServer } from './local-files';
 import {
   buildMultihostPrepareMetadataFromLocalServer,
   changeOfMetadata,
   encodeMultihostPrepareMetadata,
+  listIn,
   metadataValues,
 } from './prepare-metadata';
 import { SettingsNote } from './settings-note';
@@ -71,10 +84,19 @@ async function syncManagedContent(serverId: string): Promise<void> {
 
 async function changeRecord(server: LinkedServer, change: ServerChange): Promise<void> {
   if (Object.keys(change).length === 0) return;
+  const changesContent = 'required_mods' in change || 'selectedPlugins' in change;
+  if (changesContent) {
+    await followSwitches(server.id, change).catch((error) =>
+      console.warn(
+        '[Shared settings] Not all mods were switched, the next start tries again:',
+        messageOf(error),
+      ),
+    );
+  }
   const servers = await updateServerInList(server.id, change);
   const changed = servers.find(({ id }) => id === server.id);
   if (!changed || changed.multihostSetupPending) return;
-  if ('required_mods' in change || 'selectedPlugins' in change) void syncManagedContent(server.id);
+  if (changesContent) void syncManagedContent(server.id);
   else if ('version' in change || 'serverType' in change || 'vezorivariveContentEnabled' in change) {
     await syncSettings(changed, change).catch((error) =>
       console.warn(
@@ -126,7 +148,11 @@ export async function syncRecord(server: LinkedServer, userId: string): Promise<
   if (!found) return;
   if (!isEmpty(found.properties)) await updateServerProperties(server, found.properties);
   const record = await getServerRecord(server.id);
-  if (record) await changeRecord(server, await withoutOlderVersion(record, found.record));
+  if (record) {
+    const change = await withoutOlderVersion(record, found.record);
+    // The build belongs to the old version.
+    await changeRecord(server, change.version ? { ...change, paperBuild: undefined } : change);
+  }
   await note.write('record', found.rowValues);
 }
 
@@ -162,19 +188,50 @@ export async function setMetadataValue(cloudServerId: string, key: string, value
   throw new Error(`The metadata of ${cloudServerId} keeps changing`);
 }
 
+const BUILD = 'paper_build';
+const PLUGINS = 'selected_plugins_json';
+
+/** Adds the other members' new plugins to the local record, and returns the record. */
+async function mergePlugins(
+  server: LinkedServer,
+  record: ServerRecord,
+  agreed: SettingValues,
+  cloudValues: MultihostPrepareMetadata,
+): Promise<ServerRecord> {
+  const pluginsIn = (value: unknown) => listIn(value) as readonly SelectedPlugin[] | undefined;
+  const before = pluginsIn(parseJson(agreed.get(PLUGINS)));
+  const row = pluginsIn(cloudValues.get(PLUGINS));
+  const { selectedPlugins: own = [] } = record;
+  if (!before || !row) return record;
+  const selectedPlugins = mergeContent(before, own, row);
+  if (toComparableText(selectedPlugins) === toComparableText(own)) return record;
+  await changeRecord(server, { selectedPlugins });
+  return { ...record, selectedPlugins };
+}
+
 /** Syncs the details for preparing the folder between the local record and the shared metadata. */
 export async function syncMetadata(server: LinkedServer): Promise<void> {
   const cloudServerId = server.supabaseLocalServerId;
   const note = new SettingsNote(server.id);
   let row = getSupabaseCache().multihost_servers.find(({ id }) => id === cloudServerId);
   for (let attempt = 1; row && attempt <= MAX_ATTEMPTS; attempt++) {
-    const record = await getServerRecord(server.id);
-    if (!record) return;
-    const localValues = buildMultihostPrepareMetadataFromLocalServer(record);
+    const stored = await getServerRecord(server.id);
+    if (!stored) return;
     const cloudValues = parseMultihostPrepareMetadata(row.metadata);
-    const agreed = (await note.read(METADATA)) ?? NO_VALUES;
-    const { push, apply } = compare(agreed, metadataValues(localValues), metadataValues(cloudValues));
-    if (push.size && !record.multihostSetupPending) {
+    const known = (await note.read(METADATA)) ?? NO_VALUES;
+    const record = await mergePlugins(server, stored, known, cloudValues);
+    const localValues = buildMultihostPrepareMetadataFromLocalServer(record);
+    const cloudPlugins = known.has(PLUGINS) && metadataValues(cloudValues).get(PLUGINS);
+    const agreed = cloudPlugins ? new Map(known).set(PLUGINS, cloudPlugins) : known;
+    const changes = compare(agreed, metadataValues(localValues), metadataValues(cloudValues));
+    const { version } = getSupabaseCache().servers.find(({ id }) => id === cloudServerId) ?? {};
+    // Members with another version have other builds.
+    const hasSameBuilds = !version || version === record.version;
+    const push = [...changes.push].filter(
+      (key) => key !== BUILD || (hasSameBuilds && localValues.has(BUILD)),
+    );
+    const apply = new Set([...changes.apply].filter((key) => key !== BUILD || hasSameBuilds));
+    if (push.length && !record.multihostSetupPending) {
       const wanted = new Map(cloudValues);
       for (const key of push) {
         if (localValues.has(key)) wanted.set(key, localValues.get(key));
@@ -188,7 +245,7 @@ export async function syncMetadata(server: LinkedServer): Promise<void> {
     }
     await changeRecord(server, changeOfMetadata(cloudValues, apply, record));
     const changed = await getServerRecord(server.id);
-    if (!changed || changed.multihostSetupPending) return;
+    if (!changed) return;
     const now = metadataValues(buildMultihostPrepareMetadataFromLocalServer(changed));
     return note.write(
       METADATA,

@@ -3,7 +3,7 @@ import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync } fro
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
 import { addSharedWorld } from '../../../../../sandbox/backend/shared-world';
 import { startStandIns } from '../../../../../sandbox/services-file';
@@ -29,6 +29,10 @@ beforeAll(async () => {
   program = await buildMember(place);
 }, 60_000);
 const allMembers: Member[] = [];
+afterEach(() => {
+  cloud.behave();
+  web.behave();
+});
 afterAll(async () => {
   await Promise.all(allMembers.map((member) => member.kill()));
   rmSync(place, { recursive: true, force: true });
@@ -361,6 +365,78 @@ const open = (email: string, computer: string, world: string): Promise<Member> =
   allMembers.push(member);
   return member.boot();
 };
+
+/** The requests of an evening that change something or transfer files, by the routes of the stand-ins. */
+const STEPS_OF_AN_EVENING: readonly (readonly [HostedBackend | typeof web, route: string, path: RegExp])[] = [
+  [cloud, ROLE, /^PATCH /],
+  [web, 'POST /api/cloud/presign-download', /presign-download$/],
+  [web, 'GET /objects/*', /^GET .*objects/],
+  [web, 'POST /api/cloud/presign-upload', /presign-upload$/],
+  [web, 'PUT /objects/*', /^PUT /],
+  [web, POST, /postsign-upload$/],
+];
+
+it.each(['is refused', 'gets no answer', 'is the last one of a crashing computer'])(
+  'no evening is lost when any request of it %s',
+  async (fault) => {
+    const [owner = '', friend = ''] = EMAILS;
+    const world = await addSharedWorld(cloud, owner, friend);
+    const place = fault.replaceAll(' ', '-');
+    const members = await Promise.all([open(owner, `${place}-1`, world), open(friend, `${place}-2`, world)]);
+    const evenings: string[] = [];
+    const count = (standIn: HostedBackend | typeof web, path: RegExp) =>
+      standIn.requests.filter((request) => path.test(`${request.method} ${request.path}`)).length;
+    const finish = (member: Member) =>
+      vi.waitFor(async () => expect(await member.command('finishHosting')).toBe('idle'), { timeout: 20_000 });
+    /** Plays like a user who presses Start again after a failure. */
+    const host = async (member: Member, evening: string) => {
+      const start = () => member.command('start');
+      expect(await start().catch(start)).toBe(evenings.map((one) => `${one} `).join(''));
+      await member.command('play', evening);
+      evenings.push(evening);
+      await member.command('upload').catch(() => {}); // repeated after the game
+      await member.command('stop');
+      await finish(member);
+    };
+    for (const member of members) await host(member, 'quiet');
+    let turn = 0;
+    for (const [standIn, route, path] of STEPS_OF_AN_EVENING) {
+      standIn.requests.length = 0;
+      await host(members[turn++ % 2] as Member, `before ${route}`.replaceAll(' ', '-'));
+      const requests = count(standIn, path);
+      expect(requests).toBeGreaterThan(0);
+      for (let after = 0; after < requests; after++) {
+        const member = members[turn++ % 2] as Member;
+        const evening = `${route}-${after}`.replaceAll(' ', '-');
+        standIn.requests.length = 0;
+        if (fault === 'is refused') standIn.behave({ route, after, times: 1, refuse: 403 });
+        else if (fault === 'gets no answer') standIn.behave({ route, after, times: 1, unanswered: 'done' });
+        else standIn.behave({ route, after, delayMs: 60_000 });
+        const hosting = host(member, evening);
+        if (fault.includes('crashing')) {
+          let hasEnded = false;
+          const ended = hosting
+            .catch(() => {})
+            .finally(() => {
+              hasEnded = true;
+            });
+          // After a crash, the next evening can need fewer requests.
+          await vi.waitFor(() => expect(hasEnded || count(standIn, path) > after).toBe(true), {
+            timeout: 20_000,
+          });
+          await member.kill();
+          standIn.behave();
+          await ended;
+          await member.boot();
+          await finish(member);
+        } else await hosting;
+        standIn.behave();
+      }
+    }
+    for (const member of members) await host(member, 'last');
+  },
+  300_000,
+);
 
 it('a game starts without an answer only on the computer that never released the host role', async () => {
   const [owner = '', friend = ''] = EMAILS;

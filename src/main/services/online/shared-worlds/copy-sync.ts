@@ -1,5 +1,6 @@
 import { FailureError, knownFailureOf } from '#node/failure';
-import { preferLocalCopy, resolveInterruptedMerge } from '../world-files';
+import { checkFolderExists } from '#node/folders/folder-state';
+import { listWorld, preferLocalCopy, resolveInterruptedMerge } from '../world-files';
 import {
   downloadWorld,
   fetchCloudVersion,
@@ -10,7 +11,7 @@ import {
   type UploadOptions,
   uploadWorld,
 } from '../world-transfer';
-import { isDifferentWorld, isWorldLost } from './lost-world';
+import { checkServerIsHere, isDifferentWorld, isWorldLost } from './lost-world';
 import { forgetUndoneVersion, keepCloudVersion } from './name-version';
 import type { WorldMember } from './role-requests';
 import { type Choice, requiredSync } from './version-comparison';
@@ -34,6 +35,8 @@ export type SetUp = (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
 export interface SyncOptions {
   readonly signal: AbortSignal;
   readonly choice?: Choice;
+  /** With the choice "cloud": throws if the download would replace unsent changes of a world. */
+  readonly asksFirst?: boolean;
   /** Called before files are downloaded, which can take long. */
   readonly onFetch?: () => void;
   readonly setUp?: SetUp;
@@ -43,9 +46,9 @@ export interface SyncOptions {
 
 export async function bringUpToDate(
   copy: HostedCopy,
-  { signal, choice, setUp, onFetch, isOutdated }: SyncOptions,
+  { signal, choice, asksFirst, setUp, onFetch, isOutdated }: SyncOptions,
 ): Promise<void> {
-  const { cloudServerId, note, isSharedFile } = copy;
+  const { cloudServerId, folder, note, isSharedFile } = copy;
   await resolvePendingPost(copy, signal);
   const cloud = await fetchCloudVersion(cloudServerId);
   await forgetUndoneVersion(copy, cloud);
@@ -63,12 +66,13 @@ export async function bringUpToDate(
   }
   if (sync === 'keep own') {
     await keepCloudVersion(cloudServerId, cloud);
-    await preferLocalCopy(note, await fetchCloudWorld(cloudServerId), isSharedFile);
+    const local = await listWorld(folder, isSharedFile, { signal });
+    await preferLocalCopy(note, { cloud: await fetchCloudWorld(cloudServerId), local, isSharedFile });
   }
   if (sync !== 'fetch') return;
   onFetch?.();
   const confirm = async () => {
-    if (choice !== 'cloud') throw new FailureError('unsentPlay');
+    if (choice !== 'cloud' || asksFirst) throw new FailureError('unsentPlay');
   };
   await downloadWorld(copy, { signal, confirm, keepsLocalChanges: !choice });
   await copy.complete?.(signal);
@@ -90,7 +94,9 @@ export async function sendChanges(
   { isHosting, onNewest, ...options }: SendOptions,
 ): Promise<Uploaded> {
   const { cloudServerId, folder, note } = copy;
+  await checkFolderExists(folder);
   await resolveInterruptedMerge(folder, note);
+  await checkServerIsHere(copy);
   await resolvePendingPost(copy, options.signal);
   const { version, isRestored } = await note.read();
   const cloud = await fetchCloudVersion(cloudServerId);
@@ -119,10 +125,15 @@ const HOSTING_LOST = new Set([
 /** Returns true when a transfer failed because another member hosts or has changed the world, or the user may not host. */
 export const isHostingLost = (error: unknown): boolean => HOSTING_LOST.has(knownFailureOf(error)?.code ?? '');
 
-const COPY_GONE = new Set(['folderMissing', 'sharedFolderEmpty', 'sharedWorldGone', 'sharedWorldReplaced']);
+const MISSING = new Set(['folderMissing', 'folderSilent', 'sharedFolderEmpty', 'sharedWorldLost']);
+const REPLACED = new Set(['sharedWorldGone', 'sharedWorldReplaced', 'sharedCopyOld']);
+
+/** Returns true when the files of the copy are not there, for example because their drive is disconnected. */
+export const isCopyMissing = (error: unknown): boolean => MISSING.has(knownFailureOf(error)?.code ?? '');
 
 /**
- * Returns true when this computer no longer has a copy to upload. If the files come back, the next start asks which
- * version to keep.
+ * Returns true when this computer has no copy to upload now. If the files come back, the next start asks which version
+ * to keep.
  */
-export const isCopyGone = (error: unknown): boolean => COPY_GONE.has(knownFailureOf(error)?.code ?? '');
+export const isCopyGone = (error: unknown): boolean =>
+  isCopyMissing(error) || REPLACED.has(knownFailureOf(error)?.code ?? '');

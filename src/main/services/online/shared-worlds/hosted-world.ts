@@ -1,6 +1,7 @@
 import { AbortError, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
+import { folderState } from '#node/folders/folder-state';
 import { gameRunningIn } from '#node/game-process';
 import type { Failure } from '#shared/texts/failures';
 import { resolveInterruptedMerge } from '../world-files';
@@ -9,15 +10,15 @@ import {
   bringUpToDate,
   type HostedCopy,
   isCopyGone,
+  isCopyMissing,
   isHostingLost,
-  type SetUp,
   type SyncOptions,
 } from './copy-sync';
 import { HostRole } from './host-role';
 import { type HostTask, HostTransfers, type TaskWork } from './host-transfers';
 import { type HostingEvent, type HostingState, nextState } from './hosting-state';
 import { LastUpload, type LastUploadOptions } from './last-upload';
-import { checkServerIsHere, checkWorldIsShareable, isDifferentWorld } from './lost-world';
+import { checkServerIsHere, checkWorldIsShareable, isDifferentWorld, worldReturn } from './lost-world';
 import { isDeletionUnanswered, isFirstUploadDue } from './note-rules';
 import { refusalOf } from './role-requests';
 import { WaitNotice, type WaitReason } from './wait-notice';
@@ -246,9 +247,9 @@ export class HostedWorld {
   }
 
   /** Replaces the local copy with the cloud version. Files with unsent changes are set aside. */
-  async download(setUp?: SetUp): Promise<void> {
+  async download(options: Pick<SyncOptions, 'setUp' | 'asksFirst'> = {}): Promise<void> {
     await this.asHost({ action: 'downloading', kind: 'replace' }, (copy, { signal }) =>
-      bringUpToDate(copy, { signal, choice: 'cloud', setUp }),
+      bringUpToDate(copy, { signal, choice: 'cloud', ...options }),
     );
   }
 
@@ -283,9 +284,15 @@ export class HostedWorld {
     if (role && (post || restore)) await this.#transfers.resolvePending();
   }
 
+  /** Whether the files are only out of reach, for example on a disconnected drive, and not deleted. */
+  async #mayReturn(error: unknown): Promise<boolean> {
+    const copy = isCopyMissing(error) ? await this.parts.find() : undefined;
+    return copy !== undefined && (await folderState(copy.folder)) !== 'deleted';
+  }
+
   /** Before the first upload, another member loses the host role again at once, so this is a temporary failure. */
   async #eventOf(error: unknown): Promise<HostingEvent> {
-    if (isCopyGone(error)) return 'sent';
+    if (isCopyGone(error)) return (await this.#mayReturn(error)) ? 'failed' : 'sent';
     if (!isHostingLost(error)) return 'failed';
     if (knownFailureOf(error)?.code !== 'hostedElsewhere') return 'lost';
     const copy = await this.parts.find().catch(() => undefined);
@@ -320,9 +327,11 @@ export class HostedWorld {
   async #finishOnce(): Promise<void> {
     const start = this.#startCount;
     let event: HostingEvent = 'sent';
+    let isMissing = false;
     try {
       await this.#sendLastChanges();
     } catch (error) {
+      isMissing = isCopyMissing(error);
       if (!isAbort(error))
         console.error('[Shared worlds] The last upload failed and will be retried:', messageOf(error));
       event = await this.#eventOf(error);
@@ -332,6 +341,9 @@ export class HostedWorld {
     this.#lastUpload.endAnnouncement();
     if (start === this.#startCount || event === 'lost') this.#transition(event);
     else if (this.#state === 'finishing') this.#transition('stopped');
+    if (isMissing && event === 'failed' && this.#state === 'finishing') {
+      this.#lastUpload.retryAfter(async (signal) => worldReturn(await this.currentCopy(), signal));
+    }
     await this.#role.changes.idle();
   }
 

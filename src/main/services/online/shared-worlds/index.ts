@@ -2,6 +2,7 @@
  * Worlds that the members of a group host in turns: who is the host, and when files are uploaded or downloaded.
  * README.md in this folder explains how two hosts and lost changes are prevented.
  */
+import { isAbort } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
@@ -27,11 +28,11 @@ export { endSharing } from './linking';
 export { hostsForOthers } from './shared-servers';
 export { hasPendingTransfers, showUploadWait, stopSharedServers, waitForUploads } from './upload-wait';
 
-async function download(serverId: string): Promise<string> {
+async function download(serverId: string, asksFirst?: boolean): Promise<string> {
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('serverNotFound', { serverId });
   const isFirst = server.multihostSetupPending === true;
-  await hostedWorldOf(serverId).download(isFirst ? setUpCopy() : undefined);
+  await hostedWorldOf(serverId).download({ asksFirst, setUp: isFirst ? setUpCopy() : undefined });
   return isFirst ? 'Multihost setup complete' : 'Download queued successfully';
 }
 
@@ -57,12 +58,16 @@ export function registerSharedWorldHandlers(): void {
 
   handlePlain(IPC_CHANNELS.BACKUP_WORLD_RUN, async (_event, { serverId }) => {
     const world = hostedWorldOf(serverId);
-    const { hasChanges } = await world.runUrgently(() => world.upload());
+    const { hasChanges } = await world
+      .runUrgently(() => world.upload())
+      .catch((cause) => {
+        throw isAbort(cause) ? new FailureError('uploadCancelled', {}, { cause }) : cause;
+      });
     return hasChanges ? {} : { noChanges: true as const };
   });
-  handlePlain(IPC_CHANNELS.DOWNLOAD_BACKUP, async (_event, { serverId }) => ({
+  handlePlain(IPC_CHANNELS.DOWNLOAD_BACKUP, async (_event, { serverId, asksFirst }) => ({
     downloaded: 0 as const,
-    message: await download(serverId),
+    message: await download(serverId, asksFirst),
   }));
   handle(IPC_CHANNELS.CREATE_BACKUP_ENTRY, async (_event, { serverId, server_id, ...entry }) => {
     await createEntry(serverId, server_id, entry);

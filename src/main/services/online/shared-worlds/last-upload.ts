@@ -19,6 +19,7 @@ export class LastUpload {
   #timer: NodeJS.Timeout | undefined;
   #isPaused = false;
   #failures = 0;
+  #waiting = new AbortController();
   #endAnnouncement: (() => void) | undefined;
 
   constructor(
@@ -53,8 +54,16 @@ export class LastUpload {
     this.schedule(uploadRetryDelayMs(this.#failures));
   }
 
+  /** Repeats the upload earlier than scheduled, as soon as `ready` resolves. */
+  retryAfter(ready: (signal: AbortSignal) => Promise<unknown>): void {
+    if (this.#isPaused) return;
+    this.#waiting = new AbortController();
+    ready(this.#waiting.signal).then(this.run, () => {});
+  }
+
   unschedule(): void {
     clearTimeout(this.#timer);
+    this.#waiting.abort();
   }
 
   /** Called when a game starts or the host role is released. */

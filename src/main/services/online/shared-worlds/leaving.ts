@@ -17,8 +17,8 @@ import {
   forgetWorld,
   hostedWorldOf,
   isShared,
+  readSharedServers,
   type SharedServer,
-  sharedServers,
 } from './shared-servers';
 
 /* Before the user leaves a group or deletes a copy, the other members get the latest changes. */
@@ -36,7 +36,7 @@ export async function leaveGroup(
   cloudServerId: string,
   { end, keepsLastPlay }: Leaving = {},
 ): Promise<void> {
-  const copies = sharedServers({ userId, cloudServerId });
+  const copies = await readSharedServers({ userId, cloudServerId });
   for (const server of copies) {
     const { id, name } = server;
     checkFolderNotLocked(server); // while the folder is being moved, its files would seem deleted
@@ -74,7 +74,11 @@ interface CopyOptions {
 async function uploadBeforeLeaving(server: SharedServer, options: CopyOptions): Promise<void> {
   const world = hostedWorldOf(server.id);
   const copy = copyOf(server);
-  if (await isWorldLost(copy).catch(isCopyGone)) return;
+  if (await isWorldLost(copy).catch(isCopyGone)) {
+    if (!options.staysHere || !(await world.isLastUploadDue())) return;
+    const { message: detail } = new FailureError('sharedWorldLost', { folder: copy.folder });
+    throw new FailureError('lastPlayStaysHere', { detail });
+  }
   // The cloud may still delete the world, and this would be the last copy.
   if (!options.staysHere && isDeletionUnanswered(await copy.note.read())) {
     throw new FailureError('unlinkUnanswered');

@@ -31,6 +31,7 @@ import {
   hostedWorldOf,
   isOwnerOf,
   isShared,
+  readSharedServers,
   type SharedServer,
   sharedServers,
   worldNotes,
@@ -164,22 +165,22 @@ export const endSharing = (cloudServerId: string): Promise<void> =>
 async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promise<void> {
   const { userId } = await signedIn();
   const isOwner = await isOwnerOf(cloudServerId);
-  const servers = sharedServers({ cloudServerId, userId: isOwner ? undefined : userId });
+  // A copy of another account on this computer is unlinked when that account signs in.
+  const servers = await readSharedServers({ cloudServerId, userId });
   const forgetLink = async () => {
     for (const { id } of servers) {
       stopAutoCloudBackup(id);
       const link = { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false };
-      await updateServerInList(id, link);
+      // The row belongs to the owner, so the copy that a member keeps gets a new one.
+      await updateServerInList(id, isOwner ? link : { ...link, supabaseLocalServerId: undefined });
     }
   };
   if (isOwner) {
-    // Another account may have its own copy on this computer.
-    const own = servers.find(({ supabaseUserId }) => supabaseUserId === userId);
     const end = async (confirm: () => Promise<void>) => {
       await deleteWorld(cloudServerId, confirm);
       await forgetLink();
     };
-    await disband({ cloudServerId, userId }, own, end, isGivenUp);
+    await disband({ cloudServerId, userId }, servers[0], end, isGivenUp);
   } else {
     await leaveGroup(userId, cloudServerId);
     for (const { id } of servers) await hostedWorldOf(id).pauseRetries();

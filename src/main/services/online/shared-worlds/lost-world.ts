@@ -1,8 +1,11 @@
 import { readdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { FailureError, knownFailureOf } from '#node/failure';
+import { folderReturn } from '#node/folders/folder-state';
 import {
   changesOf,
   hasWorldChanges,
+  isLevel,
   isWorldReplaced,
   type ListOptions,
   type LocalWorld,
@@ -13,18 +16,16 @@ import {
 import { fetchCloudWorld, type SharedWorld } from '../world-transfer';
 import { isFirstUploadDue } from './note-rules';
 
-const isWorld = (path: string): boolean => path.endsWith('/level.dat');
-
 /**
  * Returns true when the folder has lost every world of the last transfer, for example because its drive is
  * disconnected. A renamed world still counts as present.
  */
 export async function isWorldLost({ folder, isSharedFile, note }: SharedWorld): Promise<boolean> {
-  const noted = Object.keys((await note.read()).files ?? {}).filter(isWorld);
+  const noted = Object.keys((await note.read()).files ?? {}).filter(isLevel);
   if (noted.length === 0) return false;
   for (const path of noted) if (await statLocalFile(folder, path)) return false;
   const { files } = await listWorld(folder, isSharedFile);
-  return ![...files.keys()].some(isWorld);
+  return ![...files.keys()].some(isLevel);
 }
 
 /** Files that the application itself writes, even into the empty folder of a disconnected drive. */
@@ -40,7 +41,7 @@ export async function isWorldIncomplete({ folder, isSharedFile, note }: SharedWo
   const ids = new Set([...local.values()].flatMap(({ id }) => id ?? []));
   const isGone = (path: string) => !local.has(path) && !ids.has(known[path]?.id ?? '');
   return Object.keys(files)
-    .filter(isWorld)
+    .filter(isLevel)
     .some((level) => {
       const isPlayed = (local.get(level)?.ms ?? files[level]) !== files[level];
       const world = level.slice(0, -'level.dat'.length);
@@ -55,6 +56,12 @@ export async function isWorldIncomplete({ folder, isSharedFile, note }: SharedWo
 export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
   if (!(await isWorldLost(copy)) || !(await readdir(copy.folder)).every(isApplicationFile)) return;
   throw new FailureError('sharedWorldLost', { folder: copy.folder });
+}
+
+/** Resolves when the files of a missing world are back, for example after its drive was connected. */
+export async function worldReturn({ folder, note }: SharedWorld, signal: AbortSignal): Promise<void> {
+  const level = Object.keys((await note.read()).files ?? {}).find(isLevel) ?? '';
+  await folderReturn(join(folder, dirname(level)), signal);
 }
 
 /** "play": changes of a world. "settings": only of other files, which the application changes too. */
@@ -76,7 +83,7 @@ export async function unsentChangesOf({
   if (isWorldReplaced(local, noted)) return 'other world';
   const known = lastSyncedWorld(noted);
   // A copy that was set up but never played has nothing to upload.
-  if (!known && ![...local.files.keys()].some(isWorld)) return undefined;
+  if (!known && ![...local.files.keys()].some(isLevel)) return undefined;
   const cloud = known ?? (await fetchCloudWorld(cloudServerId).catch(() => undefined));
   if (!cloud) return 'play';
   const { send, deletions } = changesOf({ cloud, local, note: noted, isSharedFile });
@@ -115,7 +122,7 @@ export async function checkWorldIsShareable(copy: SharedWorld): Promise<void> {
  */
 export async function isDifferentWorld(copy: SharedWorld): Promise<boolean> {
   const noted = await copy.note.read();
-  if (!noted.known || noted.isChosen) return false;
+  if (!noted.known) return false;
   const local = await listShareable(copy);
   return local !== undefined && isWorldReplaced(local, noted);
 }

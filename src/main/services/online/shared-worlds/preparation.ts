@@ -2,7 +2,8 @@ import { join } from 'node:path';
 import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
-import { exists } from '#node/paths';
+import { checkFolderExists, folderState } from '#node/folders/folder-state';
+import { exists, makeFolder } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
@@ -18,11 +19,13 @@ import { readServerProperties } from '../../servers/properties';
 import { followWorldVersion } from '../../servers/running';
 import { fetchSharedSettings } from '../shared-settings';
 import {
+  type CloudWorld,
   findWorldFolder,
   type LocalWorld,
   listWorld,
   markPreparedAgain,
   missingPreparedFiles,
+  noteMadeFiles,
 } from '../world-files';
 import { broadcastMultihostSetupProgress, downloadWorld, fetchCloudWorld } from '../world-transfer';
 import type { HostedCopy } from './copy-sync';
@@ -93,19 +96,34 @@ async function recordOf(serverId: string): Promise<StoredServer> {
 export async function completeCopy(copy: HostedCopy, signal: AbortSignal): Promise<void> {
   await followWorldVersion(await recordOf(copy.serverId)); // the last host may have used a newer game
   const before = await listWorld(copy.folder, copy.isSharedFile, { signal });
-  const missing = missingPreparedFiles(before, await fetchCloudWorld(copy.cloudServerId));
-  if (missing.length > 0) await prepareAround(copy, before, () => {}, signal);
+  const cloud = await fetchCloudWorld(copy.cloudServerId);
+  const missing = missingPreparedFiles(before, cloud);
+  if (missing.length > 0) await prepareAround(copy, { before, cloud }, () => {}, signal);
 }
 
 /** Prepares a folder that already contains the world. */
 async function prepareAround(
   { serverId, folder, isSharedFile }: HostedCopy,
-  before: LocalWorld,
+  { before, cloud }: { readonly before: LocalWorld; readonly cloud: CloudWorld },
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<void> {
   await prepare(await recordOf(serverId), onStage, signal);
-  await markPreparedAgain(before, await listWorld(folder, isSharedFile, { signal }));
+  await markPreparedAgain(before, await listWorld(folder, isSharedFile, { signal }), cloud);
+}
+
+/** Prepares a folder that has no world yet. The user may have put other files there. */
+async function prepareFirst(
+  { serverId, folder, isSharedFile, note }: HostedCopy,
+  onStage: OnStage,
+  signal: AbortSignal,
+): Promise<void> {
+  const before = await listWorld(folder, isSharedFile, { signal });
+  try {
+    await prepare(await recordOf(serverId), onStage, signal);
+  } finally {
+    await noteMadeFiles(note, before, await listWorld(folder, isSharedFile));
+  }
 }
 
 /**
@@ -142,25 +160,27 @@ export const setUpCopy =
     };
     try {
       tell(stageOf('loadingCloudSettings'));
+      if ((await folderState(folder)) === 'deleted') await makeFolder(folder, { evenReserved: true });
+      await checkFolderExists(folder);
       await abortable(fetchSharedSettings(serverId), signal);
       if (!(await exists(join(folder, 'server.properties')))) throw new FailureError('hostSettingsMissing');
       // An interrupted setup or a restored backup may already have downloaded the world.
       const hasNoWorldYet = (await note.read()).version === undefined;
       if (hasNoWorldYet) {
         tell(stageOf('preparingShared'));
-        await prepare(await recordOf(serverId), tell, signal);
+        await prepareFirst(copy, tell, signal);
       }
       tell(stageOf('downloadingShared'));
       await downloadWorld(copy, {
         signal,
-        isJustPrepared: hasNoWorldYet,
         ownEvents: 'allButProgress',
-        confirm: async () => {}, // the user has not played here yet
+        confirm: async () => {}, // the user has not played here yet, and other files in the world are set aside
       });
       await followWorldVersion(await recordOf(serverId));
       if (!hasNoWorldYet) {
         tell(stageOf('preparingShared'));
-        await prepareAround(copy, await listWorld(folder, copy.isSharedFile, { signal }), tell, signal);
+        const before = await listWorld(folder, copy.isSharedFile, { signal });
+        await prepareAround(copy, { before, cloud: await fetchCloudWorld(cloudServerId) }, tell, signal);
       }
       tell(stageOf('finalizingShared'));
       await updateServerInList(serverId, { multihostSetupPending: false });

@@ -5,7 +5,7 @@ import { exists } from '#node/paths';
 import { folderJournal } from '../../servers/folders';
 import { getServerRecord } from '../../servers/list';
 import { followRestore } from '../../servers/running';
-import { batchTimeOf, resolveInterruptedMerge } from '../world-files';
+import { batchTimeOf, isSameFile, listWorld, noteChosenCopy, resolveInterruptedMerge } from '../world-files';
 import {
   downloadWorld,
   fetchCloudVersion,
@@ -48,11 +48,13 @@ export async function restoreLocally<Result>(
 ): Promise<Result> {
   await world.runUrgently(() => world.finishHosting());
   return world.betweenTransfers(async () => {
-    const { note } = await world.currentCopy();
+    const { folder, isSharedFile, note } = await world.currentCopy();
     await note.update((stored) => ({ ...stored, isRestored: true }));
     const result = await work();
     // The next start does not ask which world to use.
-    await note.update((stored) => ({ ...stored, isChosen: true }));
+    await listWorld(folder, isSharedFile)
+      .then((restored) => noteChosenCopy(note, restored))
+      .catch((error) => console.warn('[Shared worlds] The restored world was not noted:', messageOf(error)));
     return result;
   });
 }
@@ -64,7 +66,6 @@ async function rollBack(
 ): Promise<string> {
   const { folder, note } = copy;
   const now = new Date();
-  const safetyCopy = `${folder}.pre_cloud_restore_${now.getTime()}`;
   const body = {
     server_id: copy.cloudServerId,
     rollback_time: batchTimeOf(now.getTime()),
@@ -72,16 +73,20 @@ async function rollBack(
     full_restore: isFull,
   };
   await resolveInterruptedMerge(folder, note);
+  const earlierCopy = await findSafetyCopy(copy);
+  const safetyCopy = earlierCopy ?? `${folder}.pre_cloud_restore_${now.getTime()}`;
   try {
-    await folderJournal.begin(safetyCopy, 'copy');
-    const options = { signal, outerLinks: 'keep', isNewTarget: true } as const;
-    await copyTree(folder, safetyCopy, options).catch(withFullDriveName(folder));
+    if (!earlierCopy) {
+      await folderJournal.begin(safetyCopy, 'copy');
+      const options = { signal, outerLinks: 'keep', isNewTarget: true } as const;
+      await copyTree(folder, safetyCopy, options).catch(withFullDriveName(folder));
+    }
     const from = await keepNewestVersion(copy, confirmRole);
     await recordAndRestore(copy, { from, body }, signal);
   } catch (error) {
     // The backend may still carry out the restore, and the next start would then replace the folder's files.
     if ((await note.read()).restore) await keepSafetyCopy(copy, safetyCopy);
-    else {
+    else if (!earlierCopy) {
       await folderJournal
         .discard(safetyCopy)
         .catch((error) => console.error(`[Shared worlds] ${safetyCopy} was not deleted:`, messageOf(error)));
@@ -99,8 +104,20 @@ async function rollBack(
   // The game may be older than the restored world.
   const server = await getServerRecord(copy.serverId);
   if (server) await followRestore(server, {}, { canAsk: false });
-  await note.update((stored) => ({ ...stored, safetyCopy: undefined }));
+  await note.update((stored) => ({ ...stored, safetyCopy: undefined, keptSafetyCopy: undefined }));
   return safetyCopy;
+}
+
+/** Finds the safety copy of an earlier attempt if it still has the same shared files as the folder. */
+async function findSafetyCopy({ folder, isSharedFile, note }: SharedWorld): Promise<string | undefined> {
+  const { keptSafetyCopy } = await note.read();
+  if (keptSafetyCopy === undefined || !(await exists(keptSafetyCopy))) return undefined;
+  const [now, then] = await Promise.all([
+    listWorld(folder, isSharedFile),
+    listWorld(keptSafetyCopy, isSharedFile),
+  ]);
+  const isSame = [...now.files].every(([path, file]) => isSameFile(file, then.files.get(path)));
+  return isSame && now.files.size === then.files.size ? keptSafetyCopy : undefined;
 }
 
 /** Saves the current cloud version as a backup and returns its time. */
@@ -134,5 +151,9 @@ export async function notifySafetyCopy(copy: SharedWorld): Promise<void> {
     const message = { code: 'safetyCopyLeft', values: { folder: safetyCopy } } as const;
     await notifyPlayer(copy, { direction: 'download', phase: 'downloading' }, [message]);
   }
-  await copy.note.update((stored) => ({ ...stored, safetyCopy: undefined }));
+  await copy.note.update((stored) => ({
+    ...stored,
+    safetyCopy: undefined,
+    keptSafetyCopy: safetyCopy,
+  }));
 }

@@ -31,14 +31,13 @@ export type SharedServer = StoredServer & {
 export const isShared = (server: StoredServer | undefined): server is SharedServer =>
   Boolean(server?.serverPath && server.supabaseLocalServerId && server.supabaseUserId);
 
-/** The shared servers on this computer, optionally of one user or one world. */
-export const sharedServers = ({
-  userId,
-  cloudServerId,
-}: {
+interface CopyFilter {
   readonly userId?: string;
   readonly cloudServerId?: string;
-} = {}): readonly SharedServer[] =>
+}
+
+/** The shared servers on this computer, optionally of one user or one world. */
+export const sharedServers = ({ userId, cloudServerId }: CopyFilter = {}): readonly SharedServer[] =>
   getServerListSnapshot()
     .filter(isShared)
     .filter(
@@ -46,6 +45,12 @@ export const sharedServers = ({
         supabaseUserId === (userId ?? supabaseUserId) &&
         supabaseLocalServerId === (cloudServerId ?? supabaseLocalServerId),
     );
+
+/** Like `sharedServers`, but throws while the server list cannot be read, because copies would seem missing. */
+export async function readSharedServers(filter: CopyFilter): Promise<readonly SharedServer[]> {
+  await getServerRecord('');
+  return sharedServers(filter);
+}
 
 export const worldNotes = new WorldNotes(application.userDataDir);
 

@@ -4,6 +4,7 @@ import { getServerRecord } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { folderHashOf, listWorld, missingPreparedFiles, planDownload, sharedFilesOf } from '../world-files';
 import { fetchCloudWorld } from '../world-transfer';
+import { isCopyMissing } from './copy-sync';
 import { isWorldLost, unsentPlayOf } from './lost-world';
 import {
   copyOf,
@@ -37,9 +38,10 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const row = worldRow(cloudServerId);
   const copy = copyOf(server);
   const cloud = row?.last_uploaded ? Date.parse(row.last_uploaded) : undefined;
-  const byVersion = syncRelationOf({ cloud, own: (await copy.note.read()).version });
+  const { version: own, role } = await copy.note.read();
+  const byVersion = syncRelationOf({ cloud, own });
   // A lost world has no local files that a download could replace.
-  const isLost = byVersion === 'synced' && (await isWorldLost(copy).catch(() => false));
+  const isLost = own !== undefined && (await isWorldLost(copy).catch(isCopyMissing));
   const world = hostedWorldOf(serverId);
   const { uploadWaits, state } = world;
   // While a member hosts, unsent local changes do not affect the result.
@@ -70,7 +72,9 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
     canUpload: !waits && !isBehind,
     canDownload: syncRelation !== 'no_cloud_upload' && !unsent,
     ...(waits && { blockReason: new FailureError('ownerUploadsFirst').message }),
+    ...(isLost && { missing: new FailureError('sharedWorldLost', { folder: copy.folder }).failure }),
     hostUserId: row?.host_user_id ?? null,
+    isHostedHere: role !== undefined,
     hostAction: isUploadDue ? 'uploading' : (row?.action ?? null),
     uploadWaits,
   };

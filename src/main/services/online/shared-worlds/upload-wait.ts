@@ -37,21 +37,26 @@ const worldsWithTransfers = () =>
 
 export const hasPendingTransfers = (): boolean => worldsWithTransfers().length > 0;
 
-/** Resolves when all uploads are done, when they make no more progress, or when the user skips the wait. */
+/**
+ * Resolves when all uploads are done or make no more progress, and `otherWork` is done, or when the user skips the wait.
+ */
 export async function waitForUploads(
   header: 'Signing Out' | 'Closing App',
   signal?: AbortSignal,
   finish = (world: HostedWorld) => world.finishBeforeExit(),
+  otherWork?: Promise<unknown>,
 ): Promise<void> {
   const pending = worldsWithTransfers();
-  if (pending.length === 0) return;
+  if (pending.length === 0 && !otherWork) return;
   const message = 'Waiting for servers to stop and uploads to finish...';
   sendWait({ header, message });
   let silence: NodeJS.Timeout | undefined;
   let stopListening = () => {};
-  const waitEnded = new Promise<void>((resolve) => {
+  const skipped = new Promise<void>((resolve) => {
     skip = resolve;
     signal?.addEventListener('abort', () => resolve(), { once: true });
+  });
+  const silent = new Promise<void>((resolve) => {
     const listen = () => {
       clearTimeout(silence);
       silence = setTimeout(resolve, SILENCE_MS);
@@ -59,7 +64,8 @@ export async function waitForUploads(
     stopListening = onTransferProgress(listen);
     listen();
   });
-  await Promise.race([Promise.all(pending.map(finish)), waitEnded]);
+  const uploads = Promise.race([Promise.all(pending.map(finish)), silent]);
+  await Promise.race([Promise.all([uploads, otherWork]), skipped]);
   clearTimeout(silence);
   stopListening();
   sendWait({ done: true });

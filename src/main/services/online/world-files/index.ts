@@ -21,6 +21,7 @@ export { resolveInterruptedMerge } from './interrupted-merge';
 export { detectReplacedFiles } from './known-files';
 export { listForUpload } from './list-for-upload';
 export {
+  isLevel,
   isSameFile,
   type KnownFile,
   type ListOptions,
@@ -48,8 +49,9 @@ export {
   findWorldFolder,
   markPreparedAgain,
   missingPreparedFiles,
+  noteMadeFiles,
 } from './prepared';
-export { pendingPostFor, preferLocalCopy, recordUpload } from './record-upload';
+export { noteChosenCopy, pendingPostFor, preferLocalCopy, recordUpload } from './record-upload';
 export { type IsSharedFile, sharedFilesOf } from './rules';
 export { eachInSteps, runInSteps } from './steps';
 export { holdsTunnelKey, removeForeignTunnelKeys, withoutTunnelKey } from './tunnel-key';

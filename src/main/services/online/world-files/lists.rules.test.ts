@@ -40,11 +40,22 @@ it('reads the newest version of each file from the rows, and only paths inside t
   expect(archiveKeyOf('S', ms)).toBe(`S/${T}/delta.zip`);
 });
 
-it.each([
+it.each<readonly [string | undefined, string, boolean]>([
   ['paper', 'logs/latest.log', false],
   ['paper', 'world/logs/old.txt', false],
   ['paper', 'config/server.properties', false],
   ['paper', 'config/server.yml', true],
+  ['paper', 'permissions.json', false],
+  ['paper', 'plugins/Ranks/permissions.json', true],
+  ...['cache', 'versions', 'libraries', 'logs', 'backups', 'debug'].flatMap(
+    (name) =>
+      [
+        ['fabric', `${name}/x`, false],
+        ['fabric', `world/datapacks/mills/data/mills/function/${name}/x`, true],
+        ['fabric', `kubejs/server_scripts/${name}/x`, true],
+        ['bedrock', `behavior_packs/mills/scripts/${name}/x`, true],
+      ] satisfies [string, string, boolean][],
+  ),
   ['paper', 'logs', true],
   ['paper', 'logs/', false],
   ['paper', 'plugins/.paper-remapped/a.jar', false],

@@ -1,9 +1,10 @@
 import { type BigIntStats, type Dirent, lstat } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
-import { join, posix, resolve } from 'node:path';
+import { dirname, join, posix, resolve } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { checkFolderExists } from '#node/folders/folder-state';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { readServerPropertiesIn } from '#node/game-text';
 import { exists } from '#node/paths';
@@ -25,6 +26,8 @@ export interface LocalFile {
   readonly id?: string;
   /** The last change of the content or the metadata, including the name. */
   readonly changedMs?: number;
+  /** Only for the main file of a world, which games and the application replace: the id of the world's folder. */
+  readonly worldId?: string;
 }
 
 /** A file as it was when it last matched the cloud. */
@@ -75,16 +78,24 @@ const lstatQuickly = (path: string) =>
     lstat(path, { bigint: true }, (error, found) => (error ? reject(error) : resolve(found)));
   });
 
+/** File systems reuse the inode numbers of deleted files. */
+const idOf = ({ ino, birthtimeMs }: BigIntStats): string | undefined =>
+  ino ? `${ino}-${birthtimeMs}` : undefined;
+
+/** Whether a file is the main file of a world. */
+export const isLevel = (path: string): boolean => path.endsWith('/level.dat');
+
 export async function statLocalFile(folder: string, path: string): Promise<LocalFile | undefined> {
   const place = join(folder, path);
   const found = await ignoreMissing(place, () => lstatQuickly(place));
   if (!found?.isFile()) return undefined;
+  const world = isLevel(path) ? await ignoreMissing(place, () => lstatQuickly(dirname(place))) : undefined;
   return {
     ms: Number(found.mtimeMs),
     size: Number(found.size),
-    // File systems reuse the inode numbers of deleted files.
-    id: found.ino ? `${found.ino}-${found.birthtimeMs}` : undefined,
+    id: idOf(found),
     changedMs: Number(found.ctimeMs),
+    ...(world && { worldId: idOf(world) }),
   };
 }
 
@@ -184,8 +195,7 @@ export async function listWorld(
   isSharedFile: IsSharedFile,
   options: ListOptions = {},
 ): Promise<LocalWorld> {
-  if (!(await withFolderTimeout(folder, () => exists(folder))))
-    throw new FailureError('folderMissing', { folder });
+  await checkFolderExists(folder);
   if (await exists(join(folder, MERGE_JOURNAL))) throw new FailureError('sharedDownloadCutShort', { folder });
   const settings = await readServerPropertiesIn(folder).catch(() => '');
   const world = levelNameOf(parseServerPropertiesRobust(settings));

@@ -98,15 +98,26 @@ async function fetchAndInstall(merge: WorldMerge, onInstall: () => unknown): Pro
     await makeFolder(incoming);
     const contents = await finishFetchedFiles(merge, await fetch(incoming));
     await checkWorldsAreFree(folder);
+    const ledger = parseLedger(await readFile(join(incoming, LEDGER), 'utf8').catch(() => ''));
+    const planAgain = async () => {
+      const local = await listWorld(folder, lists.isSharedFile, { signal });
+      const newOptions = { ...options, ledger: ledger ?? local.ledger };
+      return { local, current: await runInSteps(downloadSteps({ ...lists, local }, newOptions)) };
+    };
     // A download can take an hour, in which the user may have changed something.
-    const local = await listWorld(folder, lists.isSharedFile, { signal });
-    const current = await runInSteps(downloadSteps({ ...lists, local }, options));
+    const { local, current } = await planAgain();
     checkPlan(current, plan, lists.local);
     // A world works only with all its files, so its copy contains the whole folder.
     const lost = current.hasWorldChanges
       ? local.files
       : await filesWithoutCopy(local, current.unsent, contents, note);
-    const unsentCopy = lost.size > 0 ? await copyBesideFolder({ ...local, files: lost }, signal) : undefined;
+    let unsentCopy: string | undefined;
+    if (lost.size > 0) {
+      const copy = await copyFiles({ ...local, files: lost }, signal);
+      // So can the copy of a large world.
+      checkPlan((await planAgain()).current, { ...current, unsent: [] }, local);
+      unsentCopy = await moveBeside(folder, copy);
+    }
     throwIfAborted(signal);
     onInstall();
     await replaceFiles(folder, current, contents, note);
@@ -179,8 +190,8 @@ async function filesWithoutCopy(
   return lost;
 }
 
-/** Keeps files that were never uploaded and are about to be replaced. */
-async function copyBesideFolder({ folder, files }: LocalWorld, signal?: AbortSignal): Promise<string> {
+/** Copies files that were never uploaded and are about to be replaced. */
+async function copyFiles({ folder, files }: LocalWorld, signal?: AbortSignal): Promise<string> {
   const copy = join(mergePathsOf(folder).work, 'copy');
   for (const [path, { ms }] of files) {
     throwIfAborted(signal);
@@ -190,6 +201,10 @@ async function copyBesideFolder({ folder, files }: LocalWorld, signal?: AbortSig
     await stamp(target, ms);
     await flushFile(target);
   }
+  return copy;
+}
+
+async function moveBeside(folder: string, copy: string): Promise<string> {
   const time = new Date().toISOString().slice(0, 19).replace(/[T:]/g, '-');
   const name = `${basename(folder)}-unsent-${time}-${randomUUID().slice(0, 4)}`;
   const beside = join(dirname(folder), name);
@@ -240,7 +255,7 @@ async function replaceFiles(
   await note.update((stored) => ({
     ...stored,
     ...current,
-    isChosen: undefined,
+    chosen: undefined,
     isFirst: undefined,
     isRestored: undefined,
     post: undefined,

@@ -4,6 +4,18 @@ import { anySpellingOf } from '#shared/rules/file-names';
 /** The list of files that the preparation of a server creates on every computer. Members share it like any other file. */
 export const LEDGER = 'vezorivarive/file-change-history.jsonl';
 
+/** Folders that a modpack fills. */
+export const PACK_CONTENT = [
+  'mods/',
+  'config/',
+  'defaultconfigs/',
+  'kubejs/',
+  'resourcepacks/',
+  'shaderpacks/',
+] as const;
+export const isPackContent = (path: string): boolean =>
+  PACK_CONTENT.some((folder) => path.startsWith(folder));
+
 /** The cloud can list the ledger under its own name, or under this name of its compressed copy. */
 const LEDGER_OBJECT = `${LEDGER}.gz`;
 const BATCH_ARCHIVE = 'delta.zip';

@@ -138,54 +138,78 @@ it('never overwrites a version that the local copy is not based on, and never em
   expect(failureOf({ ...same, local: { 'eula.txt': 1 } })).toBe('sharedWorldGone'); // the world's drive is disconnected
 });
 
-it('tells a world with new progress from a different world in the same folder', () => {
+describe('a world with new progress, and a different world in the same folder', () => {
   const paths = ['world/level.dat', ...Array.from({ length: 99 }, (_, index) => `world/region/${index}`)];
   const noted = Object.fromEntries(paths.map((path) => [path, 0]));
   const known = Object.fromEntries(
-    paths.map((path) => [path, { ms: HOUR, size: 200_000, id: `id of ${path}` }]),
+    paths.map((path) => [path, { ms: HOUR, size: 200_000, id: `id of ${path}`, changedMs: HOUR }]),
   );
-  const refuses = (
-    found: (path: string, index: number) => { ms: number; id: string; size?: number }[],
-    isChosen = false,
-  ) => {
-    const lists = listsOf({ cloud: noted, noted, local: {}, note: { known, isChosen } });
-    const files = paths.flatMap((path, index) =>
-      found(path, index).map((file) => [path, { size: 1, ...file }] as const),
-    );
-    try {
-      planUpload({ ...lists, local: { ...lists.local, files: new Map(files) } });
-      return false;
-    } catch (error) {
-      expect(error).toMatchObject({ failure: { code: 'sharedWorldReplaced' } });
-      return true;
-    }
-  };
   const later = HOUR + 5;
-  const another = (_: string, index: number) => (index < 60 ? [{ ms: later, id: `new ${index}` }] : []);
-  expect(refuses(another)).toBe(true);
-  expect(refuses(another, true)).toBe(false); // the user has chosen the local copy
-  // All remaining files have changed, and 40 percent were deleted.
-  expect(refuses((path, index) => (index < 60 ? [{ ms: later, id: `id of ${path}` }] : []))).toBe(false);
-  // Copied to another drive.
-  expect(refuses((_, index) => (index < 60 ? [{ ms: HOUR, id: `new ${index}` }] : []))).toBe(false);
-  // Restored from an old backup, in which half of the files have the same size.
-  const restored = (_: string, index: number) =>
-    index < 60 ? [{ ms: later, id: `new ${index}`, size: index % 2 ? 200_000 : 150_000 }] : [];
-  expect(refuses(restored)).toBe(false);
-  // All files exist, but were rewritten.
-  const anew = (_: string, index: number) => [{ ms: later, id: `new ${index}` }];
-  expect(refuses(anew)).toBe(false);
+  const earlier = HOUR - 5;
+  type Find = (path: string, index: number) => Partial<LocalFile> | undefined;
+  const another: Find = (_, index) => (index < 60 ? { ms: later, id: `new ${index}` } : undefined);
+  const played: Find = (path) => ({ ms: later, id: `id of ${path}` });
+  const withLevel =
+    (ms: number): Find =>
+    (path, index) => ({ ms: index ? HOUR : ms, id: `id of ${path}` });
 
-  // Before a start, the user is asked about that too, and about a deleted world.
-  const asks = (files: readonly (readonly [string, LocalFile])[], isChosen = false) => {
-    const { local, note } = listsOf({ cloud: noted, noted, local: {}, note: { known, isChosen } });
-    return isWorldReplaced({ ...local, files: new Map(files) }, note);
-  };
-  const written = paths.flatMap((path, index) =>
-    anew(path, index).map((file) => [path, { size: 1, ...file }] as const),
-  );
-  const played = paths.map((path) => [path, { size: 1, ms: later, id: `id of ${path}` }] as const);
-  expect([asks(written), asks([]), asks(written, true), asks(played)]).toEqual([true, true, false, false]);
+  it.each<[string, { refuses: boolean; asks: boolean }, Find, WorldNote?]>([
+    ['a new world', { refuses: true, asks: true }, another],
+    ['the world that the user has chosen', { refuses: false, asks: false }, played, { chosen: known }],
+    ['a new world after that choice', { refuses: true, asks: true }, another, { chosen: known }],
+    [
+      'all remaining files have changed, and 40 percent were deleted',
+      { refuses: false, asks: false },
+      (path, index) => (index < 60 ? played(path, index) : undefined),
+    ],
+    [
+      'copied to another drive',
+      { refuses: false, asks: false },
+      (_, index) => (index < 60 ? { ms: HOUR, id: `new ${index}` } : undefined),
+    ],
+    [
+      'restored from an old backup, in which half of the files have the same size',
+      { refuses: false, asks: false },
+      (_, index) =>
+        index < 60 ? { ms: later, id: `new ${index}`, size: index % 2 ? 200_000 : 150_000 } : undefined,
+    ],
+    [
+      'all files exist, but were rewritten',
+      { refuses: false, asks: true },
+      (_, index) => ({ ms: later, id: `new ${index}` }),
+    ],
+    ['deleted', { refuses: true, asks: true }, () => undefined],
+    ['an old copy, in which most files are the same', { refuses: true, asks: true }, withLevel(earlier)],
+    [
+      "played while this computer's clock was behind",
+      { refuses: false, asks: false },
+      withLevel(earlier),
+      { known: { ...known, 'world/level.dat': { ms: HOUR, size: 1, changedMs: HOUR - 60 } } },
+    ],
+  ])('%s', (_name, expected, find, note) => {
+    const lists = listsOf({ cloud: noted, noted, local: {}, note: { known, ...note } });
+    const files = new Map(
+      paths.flatMap((path, index) => {
+        const file = find(path, index);
+        return file ? [[path, { size: 1, ms: HOUR, ...file }] as const] : [];
+      }),
+    );
+    const local = { ...lists.local, files };
+    const plan = () => planUpload({ ...lists, local });
+    if (expected.refuses) expect(plan).toThrow();
+    else expect(plan).not.toThrow();
+    expect(isWorldReplaced(local, lists.note)).toBe(expected.asks);
+  });
+
+  it('a small world is recognised by its folder, because all its files change in one session', () => {
+    const level = (worldId: string, ms: number) => ({
+      'world/level.dat': { ms, size: 1, id: `${ms}`, worldId },
+    });
+    const { local, note } = listsOf({ cloud: {}, noted: {}, local: {}, note: { known: level('a', HOUR) } });
+    const asks = (worldId: string) =>
+      isWorldReplaced({ ...local, files: new Map(Object.entries(level(worldId, later))) }, note);
+    expect([asks('a'), asks('b')]).toEqual([false, true]);
+  });
 });
 
 it('asks before the last local world is deleted, even if it was uploaded', () => {
@@ -205,6 +229,21 @@ it('does not share prepared files until a member edits them', () => {
   // Another member has edited and uploaded one of them.
   const edited = listsOf({ cloud: { ...WORLD, 'help.yml': 9 }, noted: WORLD, local, note, ledger });
   expect(planDownload(edited)).toMatchObject({ fetch: [{ path: 'help.yml' }], unsent: [] });
+});
+
+it('deletes prepared files that another member has deleted, and keeps those of the user', () => {
+  const ledgerOf = (...paths: readonly string[]) => ({ baselineMs: HOUR, paths: new Set(paths) });
+  const all = ['mods/lantern.jar', 'mods/crashes.jar', 'eula.txt'];
+  const local = { ...WORLD, 'mods/own.jar': 3, ...Object.fromEntries(all.map((path) => [path, -5])) };
+  const ledger = ledgerOf('mods/lantern.jar', 'eula.txt');
+  const removedFrom = (given: Partial<Given>) => [
+    ...planDownload(listsOf({ cloud: WORLD, noted: WORLD, local, ...given }), { ledger }).replaced.keys(),
+  ];
+  expect(removedFrom({ ledger: ledgerOf(...all) })).toEqual(['mods/crashes.jar']);
+  // A computer that has just prepared the same modpack for the first time, with a start script of its own.
+  const made = timesOf({ ...Object.fromEntries(all.map((path) => [path, -5])), 'run.sh': -5 });
+  const first = removedFrom({ local: { ...local, 'run.sh': -5 }, note: { made } });
+  expect(first).toEqual(['mods/crashes.jar']);
 });
 
 describe('names that this system cannot distinguish or store', () => {
@@ -241,10 +280,15 @@ describe('names that this system cannot distinguish or store', () => {
   });
 });
 
-it.each<[string, DownloadPlanOptions, Partial<ReturnType<typeof planDownload>>]>([
-  ['the first download does not ask', { isJustPrepared: true }, { unsent: [] }],
-  ['a restore keeps older files outside of worlds', { restoredMs: HOUR + 2 * 60_000 }, {}],
-])('%s', (_name, options, expected) => {
+it.each<[string, DownloadPlanOptions, WorldNote, Partial<ReturnType<typeof planDownload>>]>([
+  [
+    'the first download replaces prepared files without asking',
+    {},
+    { made: timesOf({ 'world/level.dat': 5, 'world/poi/r.9.9.mca': 1 }) },
+    { unsent: [] },
+  ],
+  ['a restore keeps older files outside of worlds', { restoredMs: HOUR + 2 * 60_000 }, {}, {}],
+])('%s', (_name, options, note, expected) => {
   const local = {
     'world/level.dat': 5,
     'world/poi/r.9.9.mca': 1,
@@ -252,7 +296,8 @@ it.each<[string, DownloadPlanOptions, Partial<ReturnType<typeof planDownload>>]>
     'plugins/new.jar': 3,
   };
   const noted = { 'plugins/old.jar': 1, 'plugins/new.jar': 3 };
-  const plan = planDownload(listsOf({ cloud: WORLD, noted, local }), options);
+  const lists = listsOf({ cloud: WORLD, noted, local });
+  const plan = planDownload({ ...lists, note: { ...lists.note, ...note } }, options);
   expect(plan).toMatchObject(expected);
   const gone = ['world/level.dat', 'world/poi/r.9.9.mca', 'plugins/old.jar', 'plugins/new.jar'];
   expect([...plan.replaced.keys()]).toEqual(

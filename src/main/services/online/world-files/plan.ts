@@ -1,10 +1,11 @@
 import { posix } from 'node:path';
 import { FailureError } from '#node/failure';
 import type { CloudFile, CloudWorld } from './cloud-world';
-import type { KnownFile, LocalFile, LocalWorld, Versions } from './local-world';
-import { fileNameKeyFor, isStorable, LEDGER } from './names';
+import type { Ledger } from './ledger';
+import { isLevel, type KnownFile, type LocalFile, type LocalWorld, type Versions } from './local-world';
+import { fileNameKeyFor, isPackContent, isStorable, LEDGER } from './names';
 import type { IsSharedFile } from './rules';
-import { eachInSteps, emptyRecord, filterInSteps, runSynchronously, type Steps } from './steps';
+import { eachInSteps, emptyRecord, entriesOf, filterInSteps, runSynchronously, type Steps } from './steps';
 import type { WorldNote } from './world-note';
 
 /*
@@ -57,7 +58,7 @@ const isPrepared = (path: string, file: LocalFile, lists: WorldLists): boolean =
 
 function worldFoldersIn(paths: Iterable<string>): readonly string[] {
   const folders: string[] = [];
-  for (const path of paths) if (path.endsWith('/level.dat')) folders.push(path.slice(0, -'level.dat'.length));
+  for (const path of paths) if (isLevel(path)) folders.push(path.slice(0, -'level.dat'.length));
   return folders;
 }
 
@@ -72,60 +73,58 @@ export function hasWorldChanges(changed: readonly string[], ...lists: readonly I
 
 /** Different files of at least this size rarely have the same length by chance. */
 const DISTINCTIVE_SIZE = 100_000;
+/** All files of a smaller world can change in one session. Such a world is recognised by its folder. */
+const MIN_FILES = 10;
 
 interface RemainingWorld {
   readonly isNearlyAllGone: boolean;
   readonly areFilesMissing: boolean;
+  /** The folder contains an old copy, for example from a backup or from a drive that was disconnected for a while. */
+  readonly isOld: boolean;
 }
 
 /**
- * Measures how much of the last synced worlds is still in the folder. `shared`: the files of these worlds. A renamed or
- * edited file counts as present, by its inode; after a restored backup, by its time or size.
+ * Measures how much of the last synced or chosen worlds is still in the folder. A renamed or edited file counts as present,
+ * by its inode; after a restored backup, by its time or size.
  */
-function* remainingWorldSteps(
-  shared: ReadonlySet<string>,
-  local: LocalWorld,
-  note: WorldNote,
-): Steps<RemainingWorld> {
-  const worlds = worldFoldersIn(shared);
+function* remainingWorldSteps(local: LocalWorld, note: WorldNote): Steps<RemainingWorld> {
+  const noted = note.chosen ?? note.known ?? {};
+  const worlds = worldFoldersIn(Object.keys(noted));
+  yield;
+  const known = yield* filterInSteps(entriesOf(noted), ([path]) =>
+    worlds.some((world) => path.startsWith(world)),
+  );
   const ids = new Set([...local.files.values()].map(({ id }) => id));
   yield;
-  const known = yield* filterInSteps(
-    Object.entries(note.known ?? {}),
-    ([path]) => shared.has(path) && worlds.some((world) => path.startsWith(world)),
-  );
   const left = yield* filterInSteps(known, ([path, { ms, size, id }]) => {
     if (id !== undefined && ids.has(id)) return true;
     const found = local.files.get(path);
     return found?.ms === ms || (size >= DISTINCTIVE_SIZE && found?.size === size);
   });
   yield;
+  const levels = known.filter(([path]) => isLevel(path));
+  const isSameFolder = levels.some(
+    ([path, { worldId }]) => worldId !== undefined && local.files.get(path)?.worldId === worldId,
+  );
   return {
-    isNearlyAllGone: left.length < known.length / 50,
+    isNearlyAllGone: left.length < known.length / 50 && !(known.length < MIN_FILES && isSameFolder),
     areFilesMissing: known.filter(([path]) => !local.files.has(path)).length > known.length / 20,
+    isOld: levels.some(([path, file]) => isSavedBefore(local.files.get(path), file)),
   };
 }
 
-/**
- * When the drive of a world is disconnected, the game creates a new world in the empty folder. An upload would then replace
- * the shared world.
- */
-function* isReplacedByAccident({ cloud, local, note }: WorldLists): Steps<boolean> {
-  const { isNearlyAllGone, areFilesMissing } = yield* remainingWorldSteps(
-    new Set(cloud.files.keys()),
-    local,
-    note,
-  );
-  return isNearlyAllGone && areFilesMissing;
-}
+/** Compares with `changedMs` too, because this computer's clock may be behind those of other members. */
+const isSavedBefore = (found: LocalFile | undefined, { ms, changedMs }: LocalFile): boolean =>
+  found !== undefined && found.ms < Math.min(ms, changedMs || ms);
 
 /**
- * Whether the user seems to have replaced or removed the last synced world. A small world can look replaced after one
+ * Whether the user seems to have replaced or removed the last synced or chosen world. A world can look replaced after one
  * session on a drive without stable inode numbers: ask the user, do not refuse.
  */
-export const isWorldReplaced = (local: LocalWorld, note: WorldNote): boolean =>
-  !note.isChosen &&
-  runSynchronously(remainingWorldSteps(new Set(Object.keys(note.files ?? {})), local, note)).isNearlyAllGone;
+export function isWorldReplaced(local: LocalWorld, note: WorldNote): boolean {
+  const { isNearlyAllGone, isOld } = runSynchronously(remainingWorldSteps(local, note));
+  return isNearlyAllGone || isOld;
+}
 
 export interface UploadPlan {
   readonly send: ReadonlyMap<string, KnownFile>;
@@ -149,7 +148,10 @@ export function* uploadSteps(lists: WorldLists): Steps<UploadPlan> {
     throw new FailureError('sharedWorldGone', { folder: local.folder });
   }
   yield;
-  if (!note.isChosen && (yield* isReplacedByAccident(lists))) {
+  const { isNearlyAllGone, areFilesMissing, isOld } = yield* remainingWorldSteps(local, note);
+  if (isOld) throw new FailureError('sharedCopyOld', { folder: local.folder });
+  // When the drive of a world is disconnected, the game creates a new world in the empty folder.
+  if (isNearlyAllGone && areFilesMissing) {
     throw new FailureError('sharedWorldReplaced', { folder: local.folder });
   }
   yield;
@@ -212,8 +214,8 @@ export interface DownloadPlanOptions {
   readonly isForced?: boolean;
   /** Keeps files outside of worlds that only this computer changed. The next upload sends them. */
   readonly keepsLocalChanges?: boolean;
-  /** The folder contains only freshly prepared files, and nothing of the user. */
-  readonly isJustPrepared?: boolean;
+  /** The ledger of the new version, once it was fetched. */
+  readonly ledger?: Ledger;
   /** The time of a restored backup: files outside of worlds that are not newer stay. */
   readonly restoredMs?: number;
 }
@@ -230,7 +232,7 @@ export const planDownload = (lists: WorldLists, options?: DownloadPlanOptions): 
 
 export function* downloadSteps(lists: WorldLists, options: DownloadPlanOptions = {}): Steps<DownloadPlan> {
   const { cloud, local, note, isSharedFile } = lists;
-  const { platform = process.platform, isForced = false, isJustPrepared = false, restoredMs } = options;
+  const { platform = process.platform, isForced = false, restoredMs, ledger = local.ledger } = options;
   const { wanted, skippedFiles } = yield* storableSteps(cloud, isSharedFile, platform);
   const worlds = worldFoldersIn(wanted.keys());
   const allWorlds = [...worlds, ...worldFoldersIn(local.files.keys())];
@@ -259,14 +261,23 @@ export function* downloadSteps(lists: WorldLists, options: DownloadPlanOptions =
     [path, ...foldersAbove(path)].some((one) => names.has(nameOf(one))) || folders.has(nameOf(path));
 
   const made: Record<string, number> = {};
+  const newLists = { ...lists, local: { ...local, ledger } };
   yield* eachInSteps(local.files, ([path, file]) => {
     if (wanted.has(path) || (cloud.files.has(path) && !isInTheWay(path))) return;
     const isInWorld = worlds.some((world) => path.startsWith(world));
     const isOld = !isInWorld && restoredMs !== undefined && file.ms <= restoredMs;
+    const isMade = note.made?.[path] === file.ms;
     const action = downloadActionFor({ local: file.ms, noted: note.files?.[path] }, isInWorld);
-    const isRemoved = action === 'remove' && !isOld && !isPrepared(path, file, lists);
+    const isListed = ledger?.paths.has(path) === true;
+    const isNeeded = isPrepared(path, file, newLists) && (isListed || !isInWorld);
+    // A member has deleted this prepared file, which the cloud never had.
+    const isDropped =
+      ledger !== undefined &&
+      !isListed &&
+      (local.ledger?.paths.has(path) === true || (isMade && isPackContent(path)));
+    const isRemoved = isDropped || (action === 'remove' && !isOld && !isNeeded);
     if (isRemoved || isInTheWay(path)) replaced.set(path, file);
-    else if (isJustPrepared || note.made?.[path] === file.ms) made[path] = file.ms;
+    else if (isMade) made[path] = file.ms;
   });
 
   // An empty cloud is rarely intended, so the user is asked before the last local world is deleted.
@@ -275,7 +286,7 @@ export function* downloadSteps(lists: WorldLists, options: DownloadPlanOptions =
   yield* eachInSteps(replaced, ([path, file]) => {
     const isLast = lastWorlds.some((world) => path.startsWith(world));
     const isKnown = !isLast && (note.files?.[path] === file.ms || isMadeByPreparation(path, file, lists));
-    if (!isJustPrepared && !isKnown && path !== LEDGER) unsent.push(path);
+    if (!isKnown && path !== LEDGER) unsent.push(path);
   });
   return {
     version: cloud.version,
@@ -309,7 +320,7 @@ function* storableSteps(
   const nameOf = fileNameKeyFor(platform);
   const shared = yield* filterInSteps(cloud.files, ([path]) => isSharedFile(path));
   const worldFolders = new Set(
-    shared.flatMap(([path]) => (path.endsWith('/level.dat') ? foldersAbove(path) : [])).map(nameOf),
+    shared.flatMap(([path]) => (isLevel(path) ? foldersAbove(path) : [])).map(nameOf),
   );
   const isFile = (path: string) => !worldFolders.has(nameOf(path));
   const files = new Set<string>();

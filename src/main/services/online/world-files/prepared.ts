@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { exists } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
@@ -6,12 +7,10 @@ import type { StoredServer } from '#shared/types/server-record';
 import type { CloudWorld } from './cloud-world';
 import { stampUnchanged } from './file-times';
 import { type Ledger, serializeLedger } from './ledger';
-import { type LocalFile, type LocalWorld, listWorld } from './local-world';
-import { isSafePath, LEDGER } from './names';
+import { isSameFile, type LocalFile, type LocalWorld, listWorld } from './local-world';
+import { isPackContent, isSafePath, LEDGER, PACK_CONTENT } from './names';
 import { sharedFilesOf } from './rules';
-
-/** Folders that a modpack fills. */
-const PACK_CONTENT = ['mods/', 'config/', 'defaultconfigs/', 'kubejs/', 'resourcepacks/', 'shaderpacks/'];
+import type { WorldNoteFile } from './world-note';
 
 interface PreparedServer
   extends Pick<
@@ -68,8 +67,26 @@ export async function establishLedger(folder: string, server: PreparedServer): P
 export const missingPreparedFiles = ({ ledger, files }: LocalWorld, cloud: CloudWorld): readonly string[] =>
   [...(ledger?.paths ?? [])].filter((path) => !files.has(path) && !cloud.files.has(path));
 
-/** After a new preparation its files count as prepared, except those that the user had edited before. */
-export async function markPreparedAgain(before: LocalWorld, after: LocalWorld): Promise<void> {
+/** Notes which files a preparation has created, because all others in the folder are the user's. */
+export async function noteMadeFiles(
+  note: WorldNoteFile,
+  before: LocalWorld,
+  after: LocalWorld,
+): Promise<void> {
+  const created = [...after.files].filter(([path, file]) => !isSameFile(before.files.get(path), file));
+  const made = Object.fromEntries(created.map(([path, { ms }]) => [path, ms]));
+  await note.update((stored) => ({ ...stored, made: { ...stored.made, ...made } }));
+}
+
+/**
+ * After a new preparation its files count as prepared, except those that the user had edited before. Files of the modpack
+ * that a member has deleted are deleted again.
+ */
+export async function markPreparedAgain(
+  before: LocalWorld,
+  after: LocalWorld,
+  cloud: CloudWorld,
+): Promise<void> {
   const { ledger } = before;
   if (!ledger) return;
   const isEdited = (file: LocalFile | undefined) => file !== undefined && file.ms > ledger.baselineMs;
@@ -77,6 +94,10 @@ export async function markPreparedAgain(before: LocalWorld, after: LocalWorld): 
     ([path]) => ledger.paths.has(path) && !isEdited(before.files.get(path)),
   );
   await stampUnchanged(after.folder, written, ledger.baselineMs);
+  for (const path of after.files.keys()) {
+    const isShared = ledger.paths.has(path) || cloud.files.has(path);
+    if (isPackContent(path) && !isShared && !before.files.has(path)) await rm(join(after.folder, path));
+  }
 }
 
 /**

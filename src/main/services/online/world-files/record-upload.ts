@@ -1,8 +1,6 @@
-import type { CloudWorld } from './cloud-world';
 import { stampUnchanged } from './file-times';
-import type { KnownFiles } from './local-world';
-import { chooseStorable, type UploadPlan } from './plan';
-import type { IsSharedFile } from './rules';
+import type { KnownFiles, LocalWorld } from './local-world';
+import { chooseStorable, type UploadPlan, type WorldLists } from './plan';
 import {
   eachInSteps,
   emptyRecord,
@@ -12,7 +10,7 @@ import {
   runInSteps,
   type Steps,
 } from './steps';
-import type { PendingPost, WorldNoteFile } from './world-note';
+import type { PendingPost, WorldNote, WorldNoteFile } from './world-note';
 
 /** The record of a batch before its post, so that a lost response can be resolved later. */
 export const pendingPostFor = (
@@ -42,7 +40,7 @@ export async function recordUpload(folder: string, note: WorldNoteFile): Promise
   const stamped = await stampUnchanged(folder, Object.entries(sent), ms);
   await note.update(async (stored) => {
     const known = await runInSteps(knownFileSteps(stored.known, post, stamped));
-    return { ...stored, version: ms, files, known, isChosen: undefined, isFirst: undefined, post: undefined };
+    return { ...stored, version: ms, files, known, chosen: undefined, isFirst: undefined, post: undefined };
   });
 }
 
@@ -62,10 +60,19 @@ function* knownFileSteps(
  */
 export async function preferLocalCopy(
   note: WorldNoteFile,
-  cloud: CloudWorld,
-  isSharedFile: IsSharedFile,
+  { cloud, local, isSharedFile }: Omit<WorldLists, 'note'>,
 ): Promise<void> {
   const { wanted } = chooseStorable(cloud, isSharedFile); // files that this system cannot store were not deleted here
   const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
-  await note.update((stored) => ({ ...stored, version: cloud.version, files, isChosen: true }));
+  await noteChosenCopy(note, local, { version: cloud.version, files });
+}
+
+/** Notes which copy the user has chosen. The user is asked again only after replacing its worlds. */
+export async function noteChosenCopy(
+  note: WorldNoteFile,
+  { files }: LocalWorld,
+  base: Pick<WorldNote, 'version' | 'files'> = {},
+): Promise<void> {
+  const chosen = await runInSteps(recordInSteps(files));
+  await note.update((stored) => ({ ...stored, ...base, chosen }));
 }

@@ -4,26 +4,28 @@ import { LEDGER } from './names';
 
 /*
  * Which files of a server folder the members share. Files that the application or the game creates on every computer, and
- * files of one computer alone, are excluded. Patterns have the syntax of a .gitignore file.
+ * files of one computer alone, are excluded. Patterns have the syntax of a .gitignore file: those with a leading slash apply
+ * only to the server folder itself, because worlds, packs, scripts and plugins use the same names for their own files.
  */
 
 const COMMON = [
   // Settings and player lists, which the members share through the backend.
   'server.properties',
-  'banned-ips.json',
-  'banned-players.json',
-  'ops.json',
-  'whitelist.json',
-  'usercache.json',
-  'scheduled-tasks.json',
+  '/banned-ips.json',
+  '/banned-players.json',
+  '/ops.json',
+  '/whitelist.json',
+  '/usercache.json',
+  '/scheduled-tasks.json',
   'vezorivarive/scheduled-tasks.json',
-  'allowlist.json',
-  'permissions.json',
+  '/allowlist.json',
+  '/permissions.json',
   // Locks, logs and crash reports.
   'session.lock',
-  'logs/',
-  'debug/',
-  'crash-reports/',
+  '/logs/',
+  '/*/logs/', // mods also write logs into the folder of a world
+  '/debug/',
+  '/crash-reports/',
   '*.log.gz',
   'hs_err_pid*.log',
   '*.lck',
@@ -33,12 +35,12 @@ const COMMON = [
   'Thumbs.db',
   '.fabric/',
   // Backups and unfinished work.
-  'backups/',
+  '/backups/',
   'backup-*-manual.zip',
   'backup-*-automatic.zip',
   'temp-*.zip',
-  'staging-*/',
-  'unzipped-*/',
+  '/staging-*/',
+  '/unzipped-*/',
   'vezorIvarive-downloads/',
   'vezorIvarive-uploads/',
   '*.cloud_restore_bak_*',
@@ -71,9 +73,9 @@ const OF_JAVA = [
   'server.jar',
   'server.jar.update.*',
   'server.jar.backup',
-  'versions/',
-  'libraries/',
-  'cache/',
+  '/versions/',
+  '/libraries/',
+  '/cache/',
   'plugins/.paper-remapped/',
   'installer_log.txt',
 ];
@@ -81,7 +83,7 @@ const OF_JAVA = [
 const OF_BEDROCK = [
   'bedrock_server',
   'bedrock_server.exe',
-  'definitions/',
+  '/definitions/',
   'behavior_packs/vanilla*',
   'behavior_packs/chemistry*',
   'behavior_packs/editor',
@@ -93,7 +95,7 @@ const OF_BEDROCK = [
   'resource_packs/chemistry',
   'resource_packs/editor',
   'resource_packs/vanilla',
-  'world_templates/',
+  '/world_templates/',
   '__bedrock_temp_update_*',
   'bedrock-server-', // matches no archive such as "bedrock-server-1.21.zip", and all versions must share the same files
   '*.backup-*',
@@ -104,8 +106,8 @@ const BEDROCK_LOGS = '(?!worlds/)(?:.*/)?[^/]*\\.log(?:/|$)';
 /** Temporary files of unfinished writes. */
 const UNFINISHED = '(?:.*/)?[^/]*\\.\\d+-[0-9a-f]{8}\\.tmp$';
 
-/** A pattern without its leading `**` and trailing slash. */
-const nameIn = (pattern: string) => pattern.replace(/^\*\*\/|\/$/g, '');
+/** A pattern without its leading `**` and outer slashes. */
+const nameIn = (pattern: string) => pattern.replace(/^(?:\*\*)?\/|\/$/g, '');
 
 /** For paths in which folders end with a slash. */
 function expressionOf(pattern: string): string {
@@ -115,7 +117,7 @@ function expressionOf(pattern: string): string {
 
 /** One combined expression is fast enough to test every file of a world. */
 function matcherOf(patterns: readonly string[], ...expressions: readonly string[]): RegExp {
-  const isAnywhere = (pattern: string) => !nameIn(pattern).includes('/');
+  const isAnywhere = (pattern: string) => !pattern.startsWith('/') && !nameIn(pattern).includes('/');
   const anywhere = patterns.filter(isAnywhere).map(expressionOf).join('|');
   const rooted = patterns.filter((pattern) => !isAnywhere(pattern)).map(expressionOf);
   return new RegExp(`^(?:${[`(?:.*/)?(?:${anywhere})`, ...rooted, ...expressions].join('|')})`, 'i');

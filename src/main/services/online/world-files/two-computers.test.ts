@@ -2,6 +2,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -26,6 +27,7 @@ import {
   mergeWorld,
   missingPreparedFiles,
   nextBatchMs,
+  noteMadeFiles,
   pendingPostFor,
   planDownload,
   planUpload,
@@ -75,6 +77,13 @@ class Computer {
       utimesSync(join(this.folder, path), time, time);
     }
   };
+
+  /** Creates files like the preparation of a server that was never on this computer. */
+  async prepare(files: Readonly<Record<string, string>>): Promise<void> {
+    const before = await listWorld(this.folder, isSharedFile);
+    this.put(files);
+    await noteMadeFiles(this.note, before, await listWorld(this.folder, isSharedFile));
+  }
 
   /** `meanwhile` runs during the upload. Returns the uploaded paths, and the deleted ones with a minus sign. */
   async upload(meanwhile = () => {}): Promise<readonly string[]> {
@@ -162,8 +171,9 @@ it('two computers host one world in turns', async () => {
 
   // Ben's own preparation has created the same files, and a world.
   const ben = new Computer('ben', cloud);
-  ben.put({ ...prepared, 'run.sh': 'java', 'world/level.dat': 'other', 'world/region/r.5.5.mca': 'other' });
-  const joined = await ben.download({ isJustPrepared: true });
+  const world = { 'world/level.dat': 'other', 'world/region/r.5.5.mca': 'other' };
+  await ben.prepare({ ...prepared, 'run.sh': 'java', ...world });
+  const joined = await ben.download();
   expect(joined.unsentCopy).toBeUndefined();
   const { 'run.sh': _script, ...same } = ben.files();
   expect(same).toEqual({ ...ann.files(), 'eula.txt': `eula=true 644 ${ledger.baselineMs}` });
@@ -192,10 +202,42 @@ it('two computers host one world in turns', async () => {
 
   // Ben replaces Ann's version with his own.
   ben.put({ 'world/level.dat': 'day 4' });
-  await preferLocalCopy(ben.note, cloud.read(), isSharedFile);
+  const local = await listWorld(ben.folder, isSharedFile);
+  await preferLocalCopy(ben.note, { cloud: cloud.read(), local, isSharedFile });
   expect(await ben.upload()).toEqual(['-mods/new.jar', 'world/level.dat']);
   await ann.download();
   expect(await ann.hash()).toBe(cloud.hash);
+});
+
+it("a modpack's mod that a member has disabled is disabled on every computer", async () => {
+  const cloud = new Cloud();
+  const [ida, jon, kim] = [
+    new Computer('ida', cloud),
+    new Computer('jon', cloud),
+    new Computer('kim', cloud),
+  ];
+  const pack = { 'mods/lantern.jar': 'lantern', 'mods/crashes.jar': 'crashes', 'config/a.toml': 'a=1' };
+  ida.put(pack);
+  const row = { type: 'modpack', source: 'modrinth', id: 'p', name: 'Pack', fileName: '', versionId: '1' };
+  await establishLedger(ida.folder, { serverType: 'fabric', required_mods: [row] });
+  ida.put({ 'world/level.dat': 'day 1' });
+  await ida.upload();
+  await jon.prepare(pack);
+  await jon.download();
+
+  mkdirSync(join(ida.folder, 'mods-disabled'));
+  renameSync(join(ida.folder, 'mods/crashes.jar'), join(ida.folder, 'mods-disabled/crashes.jar'));
+  await ida.upload();
+  await jon.download();
+  await kim.prepare(pack);
+  await kim.download();
+  for (const { files } of [jon, kim]) {
+    expect(Object.keys(files()).filter((path) => path.endsWith('.jar'))).toEqual([
+      'mods-disabled/crashes.jar',
+      'mods/lantern.jar',
+    ]);
+  }
+  expect([await jon.upload(), await kim.upload()]).toEqual([[], []]);
 });
 
 it('a start of the server does not disturb a running download', async () => {
@@ -228,7 +270,7 @@ it('restores missing prepared files, and keeps edited ones', async () => {
   const before = await listWorld(cat.folder, isSharedFile);
   expect(missingPreparedFiles(before, cat.cloud.read())).toEqual(['help.yml']);
   cat.put({ 'eula.txt': 'eula=true', 'help.yml': '' });
-  await markPreparedAgain(before, await listWorld(cat.folder, isSharedFile));
+  await markPreparedAgain(before, await listWorld(cat.folder, isSharedFile), cat.cloud.read());
   const { files } = await listWorld(cat.folder, isSharedFile);
   const times = ['eula.txt', 'bukkit.yml', 'help.yml'].map((path) => files.get(path)?.ms);
   expect(times).toEqual([baselineMs, edited, baselineMs]);

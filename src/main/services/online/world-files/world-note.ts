@@ -34,14 +34,16 @@ export interface WorldNote {
   readonly files?: Versions;
   /** Metadata and hashes that tell these files from others with the same time. */
   readonly known?: KnownFiles;
-  /** The user chose to replace the cloud's copy with this one, however different they are. */
-  readonly isChosen?: boolean;
+  /** The files of this copy when the user chose to replace the cloud's copy with it, however different they are. */
+  readonly chosen?: KnownFiles;
   /** This copy is the first version of the shared world, and has not been uploaded yet. */
   readonly isFirst?: boolean;
   /** The user restored a local backup: the next upload may replace a newer version with an older one. */
   readonly isRestored?: boolean;
   /** The folder copy from before a cloud restore, until the user has been told its path. */
   readonly safetyCopy?: string;
+  /** The last safety copy that the user was told about. Another attempt to restore uses it again. */
+  readonly keptSafetyCopy?: string;
   /** Files that the preparation created on this computer, and that other members do not need. */
   readonly made?: Versions;
   readonly post?: PendingPost;

@@ -2,16 +2,17 @@ import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { chmod, open, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { Readable } from 'node:stream';
+import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
-import { abortable, throwIfAborted } from '#node/cancellation';
+import { throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
 import { flushFile } from '#node/durable';
 import { FailureError } from '#node/failure';
-import { HttpError, openAnswer, request, runRequest } from '#node/http';
+import { openAnswer, runRequest } from '#node/http';
 import { reliableRetry } from '#node/retry';
+import { UPLOAD_PIECE, upload } from '#node/upload';
 import { createContentHash } from '../world-files';
 import type { PackedFile } from './pack-file';
 import { StallDetector } from './stall-detector';
@@ -21,18 +22,13 @@ import { httpErrorIn, isRefused, type UploadTarget } from './web-api';
 const SILENCE_MS = 60_000;
 const MAX_SILENT_ATTEMPTS = 5;
 const CHUNK = 256 * 1024;
-/** Small enough for a slow connection to send one every few seconds. */
-const PIECE = 64 * 1024;
 
-/** Reads a file in small pieces, because each sent piece shows that the connection is alive. */
-async function* contentOf(path: string, onPiece: (sent: number) => void): AsyncGenerator<Buffer> {
+async function* contentOf(path: string): AsyncGenerator<Buffer> {
   const file = await open(path);
   try {
-    for (let sent = 0; ; ) {
-      onPiece(sent);
-      const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(PIECE));
+    for (;;) {
+      const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(UPLOAD_PIECE));
       if (bytesRead === 0) return;
-      sent += bytesRead;
       yield buffer.subarray(0, bytesRead);
     }
   } finally {
@@ -48,41 +44,17 @@ interface StoreOptions {
 
 async function put(
   { packed, size }: PackedFile,
-  { uploadUrl, headers = {} }: UploadTarget,
+  { uploadUrl, headers }: UploadTarget,
   { signal, silenceMs = SILENCE_MS }: StoreOptions,
   onSent: (bytes: number) => void,
 ): Promise<void> {
-  const hasType = Object.keys(headers).some((name) => name.toLowerCase() === 'content-type');
-  await runRequest(uploadUrl, signal, async (deadline) => {
-    const onPiece = (sent: number) => {
-      deadline.setLimit(silenceMs);
-      onSent(sent);
-    };
-    deadline.setLimit(silenceMs);
-    const answer = await abortable(
-      request(uploadUrl, {
-        method: 'PUT',
-        headers: {
-          ...headers,
-          ...(!hasType && { 'content-type': 'application/octet-stream' }),
-          'content-length': String(size),
-        },
-        body:
-          typeof packed === 'string'
-            ? Readable.from(contentOf(packed, onPiece), { objectMode: false })
-            : packed,
-        signal: deadline.signal,
-        headersTimeout: 0,
-        bodyTimeout: 0,
-      }),
-      deadline.signal,
-    );
-    const text = await answer.body.text();
-    if (answer.statusCode < 200 || answer.statusCode >= 300) {
-      const refusal = new HttpError(new URL(uploadUrl), answer.statusCode, text);
-      throw isRefused(refusal) ? new Error(`Client error: ${refusal.status}`, { cause: refusal }) : refusal;
-    }
-  });
+  const content = typeof packed === 'string' ? contentOf(packed) : packed;
+  try {
+    await upload(uploadUrl, content, size, { headers, signal, silenceMs, onSent });
+  } catch (error) {
+    if (!isRefused(error)) throw error;
+    throw new Error(`Client error: ${httpErrorIn(error)?.status}`, { cause: error });
+  }
 }
 
 const isServiceTimeout = (error: unknown): error is FailureError =>

@@ -331,9 +331,16 @@ it('downloads versions that the storage keeps as one archive', async () => {
   const { timestamp } = JSON.parse(post?.body.toString() ?? '{}');
   const archive = await zipOf({
     'world/level.dat': 'packed',
-    'world/region/r.0.0.mca': 'region',
+    '!world/region/r.0.0.mca': 'region',
     'other.txt': 'no',
+    'xx/x': 'no',
   });
+  // The ZIP library refuses unsafe names, which other programs have written.
+  const rename = (from: string, to: string) => {
+    for (let at = archive.indexOf(from); at >= 0; at = archive.indexOf(from, at)) archive.write(to, at);
+  };
+  rename('!world', '/world');
+  rename('xx/x', '../x');
   await web.objects?.put(`${world}/${timestamp}/delta.zip`, archive);
   for (const isListed of [false, true]) {
     if (isListed) {

@@ -38,8 +38,8 @@ export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
     }
     const found = await during('verifying', () => findNewMember(cloudServerId, username));
     if (!found) return;
-    setPending((before) => [...before, found]);
     setTyped('');
+    if (found !== 'member') setPending((before) => [...before, found]);
   };
   const add = async () => {
     const isDone = await during('adding', () => addMembers(cloudServerId, pending));
@@ -88,6 +88,7 @@ export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
           {t(work === 'verifying' ? 'multiHost.users.verifying' : 'multiHost.users.add')}
         </Button>
       </form>
+      <p className="mt-2 text-xs text-muted">{t('multiHost.users.friendsOnly')}</p>
       {count > 0 && (
         <section className="mt-4">
           <h3 className="text-xs text-muted">{t('multiHost.users.usersToBeAdded', { count })}</h3>

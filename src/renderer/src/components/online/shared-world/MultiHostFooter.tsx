@@ -5,7 +5,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { ConfirmDialog } from './ConfirmDialog';
-import { leaveSharedServer, unlinkServer } from './linking';
+import { leaveSharedServer, unlinkServer, useIsLinkChanging } from './linking';
 import { MultiHostSettingsDialog } from './MultiHostSettingsDialog';
 import { UnlinkServerDialog } from './UnlinkServerDialog';
 import type { SharedWorld } from './useSharedWorld';
@@ -15,18 +15,11 @@ export function MultiHostFooter({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation(['dashboard', 'common']);
   const { server, cloudServerId, isOwner, row } = world;
   const [open, setOpen] = useState<'end' | 'settings'>();
-  const [isEnding, setIsEnding] = useState(false);
+  const isEnding = useIsLinkChanging(cloudServerId);
   const close = () => setOpen(undefined);
 
-  const end = async (work: Promise<boolean>) => {
-    setIsEnding(true);
-    const isDone = await work;
-    // On success, the tab changes as soon as the server is no longer shared.
-    if (!isDone) setIsEnding(false);
-    return isDone;
-  };
   const unlink = async () => {
-    if (await end(unlinkServer(cloudServerId, server.id))) {
+    if (await unlinkServer(cloudServerId, server.id)) {
       toast.success(t('multiHost.toast.serverUnlinkedTitle'), {
         description: t('multiHost.toast.serverUnlinkedDesc'),
       });
@@ -60,7 +53,7 @@ export function MultiHostFooter({ world }: { readonly world: SharedWorld }) {
         title={t('multiHost.footer.leaveServer')}
         description={t('account.servers.confirmLeave')}
         confirmLabel={t('multiHost.footer.leaveServer')}
-        onConfirm={() => void end(leaveSharedServer(cloudServerId, server.supabaseUserId ?? ''))}
+        onConfirm={() => void leaveSharedServer(cloudServerId, server.supabaseUserId ?? '')}
       />
       <MultiHostSettingsDialog
         open={open === 'settings'}

@@ -1,5 +1,4 @@
 import { Link2 } from 'lucide-react';
-import { useState } from 'react';
 import { openDialog } from '../../../lib/dialog-events';
 import { useTranslation } from '../../../locales/useTranslation';
 import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
@@ -8,7 +7,7 @@ import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { TabPage } from '../../ui/TabPage';
 import { AccountPlaceholder } from '../shared/AccountPlaceholder';
-import { linkServerToCloud } from './linking';
+import { linkServerToCloud, useIsLinkChanging } from './linking';
 import { MultiHostBackups } from './MultiHostBackups';
 import { MultiHostFooter } from './MultiHostFooter';
 import { MultiHostUsers } from './MultiHostUsers';
@@ -62,12 +61,10 @@ function SharedServer({ server, cloudServerId }: SharedServerProps) {
 function LinkCard({ server }: Pick<TabProps, 'server'>) {
   const { t } = useTranslation('dashboard');
   const isSignedIn = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
-  const [isLinking, setIsLinking] = useState(false);
+  const isLinking = useIsLinkChanging(server.id);
   const link = async () => {
     if (!isSignedIn) return openDialog('login');
-    setIsLinking(true);
-    // On success, the tab shows the shared world instead.
-    if (!(await linkServerToCloud(server.id))) setIsLinking(false);
+    await linkServerToCloud(server.id);
   };
   return (
     <EmptyState

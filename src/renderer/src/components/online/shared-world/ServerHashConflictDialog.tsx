@@ -5,7 +5,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Choices } from './Choices';
-import { useUnsentPlay } from './unsent-play';
+import { endQuestion, useUnsentPlay } from './unsent-play';
 
 interface Props {
   readonly open: boolean;
@@ -15,28 +15,31 @@ interface Props {
 /** Asks which copy of a world to continue, after it was played both here and elsewhere. */
 export function ServerHashConflictDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
-  const { question } = useUnsentPlay();
+  const [question] = useUnsentPlay(({ questions }) => questions);
   const serverId = question?.serverId ?? null;
   const serverName = useServerInfo(serverId, ({ name }) => name);
   const isUp = useLiveStatus(serverId, ({ status }) => status !== 'offline') ?? false;
   // The server was started in another way, so the question is answered.
   useEffect(() => {
-    if (open && isUp) onOpenChange(false);
-  }, [open, isUp, onOpenChange]);
+    if (isUp) endQuestion();
+  }, [isUp]);
+  useEffect(() => {
+    if (open && !question) onOpenChange(false);
+  }, [open, question, onOpenChange]);
   const choose = (world: 'cloud' | 'local') => {
     question?.start(world);
-    onOpenChange(false);
+    endQuestion();
   };
   return (
     <Dialog
       open={open}
-      onOpenChange={onOpenChange}
+      onOpenChange={endQuestion}
       width="medium"
       title={t('hashConflict.title')}
       description={serverName ? t('hashConflict.descNamed', { serverName }) : t('hashConflict.descUnnamed')}
       footer={
         <>
-          <Button variant="quiet" onClick={() => onOpenChange(false)}>
+          <Button variant="quiet" onClick={endQuestion}>
             {t('common.cancel')}
           </Button>
           <Button variant="main" onClick={() => choose('cloud')}>

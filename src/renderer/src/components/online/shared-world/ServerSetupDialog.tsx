@@ -46,7 +46,7 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
   const [form, setForm] = useState<Form>({});
   const [isJavaFitting, setIsJavaFitting] = useState(false);
   const [isPlacing, setIsPlacing] = useState(false);
-  const systemInfo = useSystemInfo();
+  const systemInfo = useSystemInfo(open);
   useCloudServers(open ? [server.id] : NO_IDS); // loads the row with its mods
   const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
 
@@ -69,7 +69,7 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
     setIsPlacing(true);
     let saveLocation: string;
     try {
-      await checkServerFolder(folder);
+      await checkServerFolder(folder, serverType);
       saveLocation = (await generateUniqueServerPath(folder, name)).fullPath;
     } catch (reason) {
       return toastFailure(t('localSetup.failedToStartSetup'), reason);
@@ -122,7 +122,11 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
       }
     >
       <div className="flex flex-col gap-4">
-        <SaveLocation folder={folder} onFolderChange={(picked) => setForm({ ...form, folder: picked })} />
+        <SaveLocation
+          serverType={serverType}
+          folder={folder}
+          onFolderChange={(picked) => setForm({ ...form, folder: picked })}
+        />
         {!isBedrock && (
           <>
             <Java
@@ -165,7 +169,7 @@ interface JavaProps {
 function Java({ serverType, version, java, onJavaChange, onFitting }: JavaProps) {
   const chosen = { javaPath: java?.path ?? '', javaMajorVersion: java?.majorVersion };
   const offer = useCompatibleJava(
-    { ...chosen, serverType, versionId: version, isByHand: java?.isByHand ?? false },
+    { ...chosen, serverType, versionId: version, by: java?.isByHand ? 'user' : 'application' },
     ({ path, majorVersion }) => onJavaChange({ path, majorVersion, isByHand: false }),
   );
   const isFitting = !offer.problem && !offer.isChecking;

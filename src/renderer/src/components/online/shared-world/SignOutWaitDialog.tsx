@@ -15,8 +15,8 @@ const HEADERS: Readonly<
 };
 
 /**
- * Covers the window while shared worlds are uploaded before a sign-out or the end of the application. The
- * user can skip the upload.
+ * Covers the window while work is finished before a sign-out or the end of the application. The user can skip
+ * the wait.
  */
 export function SignOutWaitDialog() {
   const { t, language } = useTranslation('common');
@@ -54,7 +54,11 @@ export function SignOutWaitDialog() {
             <div>
               <AlertDialog.Title className="text-base font-semibold">{title}</AlertDialog.Title>
               <AlertDialog.Description className="mt-1 text-muted">
-                {t('account.signOutWait.description')}
+                {t(
+                  header === 'Closing App'
+                    ? 'account.signOutWait.closingDescription'
+                    : 'account.signOutWait.description',
+                )}
               </AlertDialog.Description>
             </div>
             <Button variant="danger" onClick={skip}>

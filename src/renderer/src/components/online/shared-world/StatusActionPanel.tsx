@@ -6,6 +6,7 @@ import {
   CloudDownload,
   CloudUpload,
   Equal,
+  FolderX,
   Hourglass,
   type LucideIcon,
   Monitor,
@@ -15,6 +16,7 @@ import { toast } from 'sonner';
 import { parseMeaningfulLastUploadedMs } from '#shared/rules/last-upload';
 import { whileBusy } from '../../../hooks/useBusy';
 import { cx } from '../../../lib/cx';
+import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { ButtonWithReason } from '../../ui/ButtonWithReason';
@@ -27,6 +29,7 @@ import { type SharedWorld, usernameOf } from './useSharedWorld';
 
 const ICONS: Readonly<Record<Exclude<MultihostStatusState, 'claimed'>, LucideIcon>> = {
   waitingForHost: Hourglass,
+  missing: FolderX,
   synced: Check,
   downloadAvailable: CloudDownload,
   uploadAvailable: CloudUpload,
@@ -36,6 +39,7 @@ const ICONS: Readonly<Record<Exclude<MultihostStatusState, 'claimed'>, LucideIco
 const TITLES = {
   claimed: 'multiHost.statusAction.titleServerActive',
   waitingForHost: 'multiHost.statusAction.titleWaitingForHost',
+  missing: 'multiHost.statusAction.titleFilesMissing',
   synced: 'multiHost.statusAction.titleStateSynced',
   downloadAvailable: 'multiHost.statusAction.titleDownloadAvailable',
   uploadAvailable: 'multiHost.statusAction.titleUploadAvailable',
@@ -64,6 +68,7 @@ const isKnownAction = (action: string): action is keyof typeof ACTIONS => Object
 /** Who hosts the world, and which of the copies here and in the cloud is newer. */
 export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
+  const { failureText } = useHostTexts();
   const { worldState, members } = world;
   const { holder } = worldState;
   const status = statusOf(worldState);
@@ -82,9 +87,10 @@ export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
         action: actionText(holder?.action || 'idle'),
       });
     }
+    if (worldState.missing) return failureText(worldState.missing);
     if (worldState.uploadWaits) return t('multiHost.statusAction.descUploadWaits');
     if (worldState.isRestored) return t('multiHost.statusAction.descRestored');
-    if (status !== 'waitingForHost') return t(SENTENCES[status]);
+    if (status !== 'waitingForHost' && status !== 'missing') return t(SENTENCES[status]);
     return ownerName
       ? t('multiHost.statusAction.descWaitingOwnerNamed', { ownerName })
       : t('multiHost.statusAction.descWaitingOwner');
@@ -122,7 +128,7 @@ function Copies({ world: { server, row, worldState } }: { readonly world: Shared
   const { t } = useTranslation('dashboard');
   const { relation, waitsForOwner, holder } = worldState;
   // While the user plays here, the cloud is outdated until the last upload has finished.
-  const isPlayed = holder?.isCurrentUser === true && ['hosting', 'uploading'].includes(holder.action);
+  const isPlayed = holder?.isHere === true && ['hosting', 'uploading'].includes(holder.action);
   const isAhead = relation === 'local_ahead' || (relation === 'synced' && isPlayed);
   const isSame = relation === 'synced' && !isAhead;
   const isCloudNewer = relation === 'cloud_ahead';
@@ -214,6 +220,9 @@ function Transfers({ world }: { readonly world: SharedWorld }) {
   const upload = () =>
     run('upload', () => handleBackupWorld(server, cloudServerId, t('multiHost.toast.nothingToUploadDesc')));
   const replace = () => run('download', () => downloadWorld(server, cloudServerId));
+  const downloadOrAsk = async () => {
+    if ((await downloadWorld(server, cloudServerId, { asksFirst: true })) === 'unsentPlay') setIsAsking(true);
+  };
   const download = () => {
     if (hasUnsentPlay) return setIsAsking(true);
     return run('download', async () => {
@@ -223,7 +232,7 @@ function Transfers({ world }: { readonly world: SharedWorld }) {
         toast.info(t('multiHost.toast.alreadySyncedTitle'), {
           description: t('multiHost.toast.alreadySyncedDesc'),
         });
-      } else await downloadWorld(server, cloudServerId);
+      } else await downloadOrAsk();
     });
   };
 

@@ -8,6 +8,7 @@ import { host } from '../../../lib/host';
 import { stageText } from '../../../lib/stage-text';
 import { withVisualOnlyText } from '../../../lib/visual-only-text';
 import { t } from '../../../locales/i18n';
+import { failureIn } from '../../../locales/useHostTexts';
 
 type Direction = CloudTransferProgressEvent['direction'];
 
@@ -109,6 +110,7 @@ export async function handleBackupWorld(
       toast.info(t('dashboard:multiHost.toast.nothingToUploadTitle'), { description: nothingToSend });
     return true;
   } catch (problem) {
+    if (failureIn(problem).code === 'uploadCancelled') return false;
     toastFailure(
       t('dashboard:multiHost.toast.uploadFailed'),
       problem,
@@ -118,15 +120,24 @@ export async function handleBackupWorld(
   }
 }
 
-/** Replaces the local copy by the one in the cloud. */
-export async function downloadWorld({ id, serverPath }: Copy, cloudServerId: string): Promise<void> {
+/**
+ * Replaces the local copy by the one in the cloud. With `asksFirst`, resolves with "unsentPlay" if the user must agree
+ * to that first.
+ */
+export async function downloadWorld(
+  { id, serverPath }: Copy,
+  cloudServerId: string,
+  { asksFirst = false } = {},
+): Promise<'unsentPlay' | undefined> {
   try {
-    const server = { serverId: id, serverPath, cloudServerId };
+    const server = { serverId: id, serverPath, cloudServerId, asksFirst };
     const answer = await host().ipc.invoke(IPC_CHANNELS.DOWNLOAD_BACKUP, server);
     if (!answer.success) throw answer;
   } catch (problem) {
+    if (failureIn(problem).code === 'unsentPlay') return 'unsentPlay';
     toastFailure(t(FAILED.download), problem, failureNotice(cloudServerId, 'download'));
   }
+  return undefined;
 }
 
 /** Whether the local files equal the last upload. Throws when that cannot be checked. */

@@ -14,11 +14,11 @@ export interface PendingMember {
   readonly userId: string;
 }
 
-/** Resolves with undefined, and tells the user why, if the name is unknown or already a member. */
+/** Tells the user why a name cannot be added. Resolves with undefined then, or with 'member' for a member. */
 export async function findNewMember(
   cloudServerId: string,
   typed: string,
-): Promise<PendingMember | undefined> {
+): Promise<PendingMember | 'member' | undefined> {
   const username = typed.trim();
   const { snapshot } = useSupabaseCacheStore.getState();
   const isThere = snapshot.multihost_server_users.some(
@@ -31,7 +31,7 @@ export async function findNewMember(
     toast(t('dashboard:multiHost.toast.userAlreadyAddedTitle'), {
       description: t('dashboard:multiHost.toast.alreadyMember', { username }),
     });
-    return undefined;
+    return 'member';
   }
   try {
     const answer = await host().ipc.invoke(IPC_CHANNELS.CLOUD_VERIFY_USERNAME, {
@@ -41,12 +41,13 @@ export async function findNewMember(
     if (!answer.success) throw answer;
     return { username, userId: answer.userId };
   } catch (problem) {
-    const isUnknown = failureIn(problem).code === 'userNotFound';
+    const { code } = failureIn(problem);
+    const isUnknown = code === 'userNotFound';
     toastFailure(
       t(`dashboard:multiHost.toast.${isUnknown ? 'userNotFoundTitle' : 'failedToVerifyUser'}`),
       problem,
     );
-    return undefined;
+    return code === 'userIsMember' ? 'member' : undefined;
   }
 }
 

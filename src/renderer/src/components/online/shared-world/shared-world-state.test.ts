@@ -7,7 +7,13 @@ import {
   uploadObstacle,
 } from './shared-world-state';
 
-const heldBy = (isCurrentUser: boolean, action = 'hosting') => ({ id: 'mara', isCurrentUser, action });
+const heldBy = (isHere: boolean, action = 'hosting', isCurrentUser = isHere) => ({
+  id: 'mara',
+  isCurrentUser,
+  isHere,
+  action,
+});
+const missing = { code: 'sharedWorldLost', values: { folder: '/media/drive' } } as const;
 
 describe('a shared world', () => {
   it.each<[string, Partial<SharedWorldState>, status: string, mayDo: string]>([
@@ -29,6 +35,13 @@ describe('a shared world', () => {
     ],
     ['is played on here', { holder: heldBy(true) }, 'claimed', 'upload backup'],
     ['is being uploaded from here', { holder: heldBy(true, 'uploading') }, 'claimed', 'backup'],
+    [
+      "is played on another of the user's computers",
+      { holder: heldBy(false, 'hosting', true) },
+      'claimed',
+      'backup',
+    ],
+    ['is on a disconnected drive', { relation: 'cloud_ahead', missing }, 'missing', 'download backup'],
     ['is hosted by another member', { holder: heldBy(false) }, 'claimed', ''],
     [
       'is played on before its owner has uploaded it',

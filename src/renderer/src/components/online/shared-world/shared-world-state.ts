@@ -1,3 +1,4 @@
+import type { Failure } from '#shared/texts/failures';
 import type { MultihostServerRow } from '#shared/types/backend-rows';
 import type { SyncRelation } from '#shared/types/contract/online/shared-worlds';
 
@@ -7,7 +8,15 @@ export interface SharedWorldState {
   /** The world was never uploaded. Only its owner can upload it for the first time. */
   readonly waitsForOwner: boolean;
   /** The member who currently hosts or transfers the world. */
-  readonly holder?: { readonly id: string; readonly isCurrentUser: boolean; readonly action: string };
+  readonly holder?: {
+    readonly id: string;
+    readonly isCurrentUser: boolean;
+    /** False for another computer of the user. */
+    readonly isHere?: boolean;
+    readonly action: string;
+  };
+  /** Why the files of the world are missing on this computer. */
+  readonly missing?: Failure;
   /** Changes from this computer are not uploaded yet, and block other hosts until then. */
   readonly uploadWaits?: boolean;
   /** A backup was restored in the cloud, which is older than the local copy. */
@@ -15,7 +24,13 @@ export interface SharedWorldState {
 }
 
 export type MultihostStatusState =
-  'claimed' | 'waitingForHost' | 'synced' | 'downloadAvailable' | 'uploadAvailable' | 'uploadRequired';
+  | 'claimed'
+  | 'waitingForHost'
+  | 'missing'
+  | 'synced'
+  | 'downloadAvailable'
+  | 'uploadAvailable'
+  | 'uploadRequired';
 
 const STATES = {
   synced: 'synced',
@@ -29,8 +44,10 @@ export function statusOf({
   waitsForOwner,
   holder,
   uploadWaits,
+  missing,
 }: SharedWorldState): MultihostStatusState {
   if (holder) return 'claimed';
+  if (missing) return 'missing';
   if (uploadWaits) return 'uploadAvailable';
   return waitsForOwner ? 'waitingForHost' : STATES[relation];
 }
@@ -47,7 +64,7 @@ export function holderOf(
 
 /** Why the user cannot upload now; undefined if they can. */
 export function uploadObstacle({ relation, waitsForOwner, holder }: SharedWorldState) {
-  if (holder && !(holder.isCurrentUser && holder.action === 'hosting')) return 'serverControl.inUse';
+  if (holder && !(holder.isHere && holder.action === 'hosting')) return 'serverControl.inUse';
   if (waitsForOwner) return 'multiHost.toast.waitingHostUploadDesc';
   return relation === 'cloud_ahead' ? 'multiHost.toast.downloadRequiredDesc' : undefined;
 }

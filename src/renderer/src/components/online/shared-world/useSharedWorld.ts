@@ -165,10 +165,13 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
   });
   const reportedHolder = holderOf(row, userId);
   // For this computer, the host knows the next action before the other members do.
-  const holder = reportedHolder?.isCurrentUser
-    ? { ...reportedHolder, action: state?.hostAction ?? reportedHolder.action }
-    : reportedHolder;
-  const uploadWaits = state?.uploadWaits === true && holder?.isCurrentUser === true;
+  const isHere = reportedHolder?.isCurrentUser === true && state?.isHostedHere !== false;
+  const holder = reportedHolder && {
+    ...reportedHolder,
+    isHere,
+    action: (isHere && state?.hostAction) || reportedHolder.action,
+  };
+  const uploadWaits = state?.uploadWaits === true && isHere;
   const byTimes = resolveMultihostSyncRelation(server.lastUploaded, row?.last_uploaded);
   // Times alone cannot distinguish unsent local changes from a restored backup in the cloud, which must be
   // downloaded.
@@ -185,6 +188,7 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
       // Nothing runs here then, so the user may upload.
       holder: uploadWaits ? undefined : holder,
       uploadWaits,
+      missing: state?.missing,
       isRestored: relation === 'cloud_ahead' && byTimes === 'local_ahead',
     },
     hasUnsentPlay: relation === 'cloud_ahead' && state?.canDownload === false,
