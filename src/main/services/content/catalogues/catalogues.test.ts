@@ -146,6 +146,26 @@ test('returns each dependency once before the mod, and reports missing ones', as
   });
 });
 
+test('a dependency that cannot be looked up does not count as missing', async () => {
+  catalogue.behave({ refuse: 'connection', route: 'GET /v2/version/:id', after: 1 });
+  const wanted = { versionId: 'MillMod1V1', mcVersion: '1.21.1', loader: 'fabric' };
+  expect(await ask('resolve-mod-dependencies', wanted)).toMatchObject({
+    success: true,
+    deps: [],
+    missing: [],
+    failure: { code: 'serviceSilent', values: { service: 'Modrinth' } },
+  });
+});
+
+test('a search keeps the mods whose files could not be looked up', async () => {
+  catalogue.behave({ refuse: 503, route: 'GET /v2/project/:id/version', times: 2 });
+  const search = { ...modSearch, query: 'pebble 4', mcVersion: '1.21.1' };
+  const { data } = await ask<{ hits: ModrinthModHit[] }>('modrinth-search-mods', search);
+  expect(
+    data.hits.filter(({ latestCompatibleVersion }) => latestCompatibleVersion === undefined),
+  ).toHaveLength(2);
+});
+
 test('waits as long as the rate limit of Modrinth requires', async () => {
   catalogue.behave({ refuse: 429, headers: { 'x-ratelimit-reset': '0.02' }, times: 2 });
   expect(await modrinthGet('project/gears')).toMatchObject({ title: 'Gears' });
@@ -157,6 +177,7 @@ test('waits as long as the rate limit of Modrinth requires', async () => {
 test.each([
   [{ retryAfterMs: 1500, body: '' }, 1, 1500],
   [{ retryAfterMs: 0, body: '{"retry_after":3}' }, 1, 3000],
+  [{ retryAfterMs: 60_000, body: 'You are being rate-limited. Please wait 250 milliseconds.' }, 1, 250],
   [{ body: 'busy' }, 1, 30_000],
   [{ body: '' }, 2, 60_000],
   [{ body: '' }, 5, 120_000],
@@ -185,6 +206,10 @@ test.each([
   [
     { loader: 'forge', mcVersion: '1.21.0' },
     { modLoaderType: 1, gameVersion: '1.21', gameVersions: '["1.21"]' },
+  ],
+  [
+    { loader: 'forge', mcVersion: '1.12.2' },
+    { gameVersion: '1.12.2', gameVersions: '["1.12.2"]' },
   ],
   [
     { loader: 'Quilt', mcVersions: ['1', '2', '3', '4', '5'] },

@@ -50,7 +50,7 @@ export function registerCurseForgeCatalogue(): void {
     if (!(Number.isFinite(fileId) && fileId > 0)) throw new Error('Invalid fileId');
     const root = await chosenFileOf(curseForgeCatalogue, String(fileId), 'Could not load root file');
     const fit = { gameVersion: textOf(request.mcVersion), loader: textOf(request.loader) || 'fabric' };
-    const { needed, missing } = await resolveDependencies(curseForgeCatalogue, root, fit, request.maxDepth);
-    return { deps: needed.map(curseForgeRowOf), missing };
+    const { needed, ...others } = await resolveDependencies(curseForgeCatalogue, root, fit, request.maxDepth);
+    return { deps: needed.map(curseForgeRowOf), ...others };
   });
 }

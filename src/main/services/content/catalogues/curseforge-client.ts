@@ -33,7 +33,8 @@ export async function askCurseForge(path: string, { query = {}, body, timeoutMs 
   for (const [name, value] of Object.entries(query)) {
     if (value !== undefined) url.searchParams.set(name, String(value));
   }
-  const ask = () => requestJson(url.href, { method: body ? 'POST' : 'GET', body, timeoutMs });
+  const ask = () =>
+    requestJson(url.href, { method: body ? 'POST' : 'GET', body, timeoutMs, isRepeatable: true });
   const answer = await reliableRetry(ask, {
     maxRetries: 2,
     shouldRetry: (error) => !isFinal(error),

@@ -1,4 +1,4 @@
-import { catalogueVersion } from '#shared/rules/catalogue-records';
+import { catalogueVersion, hasOnlyForge } from '#shared/rules/catalogue-records';
 import type { CfProjectRow, CfSearch, CfSearchAnswer } from '#shared/types/contract/content/curseforge';
 import { getModSearchBlocklist, withoutBlocked } from './blocklist';
 import { askCurseForge, CF_SEARCH_API_MAX_PAGE_SIZE, rowsOf } from './curseforge-client';
@@ -24,7 +24,10 @@ export function buildCurseForgeSearchParams(input: CfSearch): Readonly<Record<st
   const several = named.filter((version) => version !== '').slice(0, MAX_GAME_VERSIONS);
   const versions = several.length > 0 ? several : [catalogueVersion(input.mcVersion)].filter(Boolean);
   const isFiltered = input.applyApiMcLoaderFilter === true && type !== 'modpack' && versions.length > 0;
-  const loader = type === 'mod' ? LOADER_NUMBERS[(input.loader ?? '').trim().toLowerCase()] : undefined;
+  const loader = type === 'mod' ? (input.loader ?? '').trim().toLowerCase() : '';
+  // Most mods of that time name no loader, and a filter would hide them.
+  const isOldForge = loader === 'forge' && versions.some(hasOnlyForge);
+  const modLoaderType = isOldForge ? undefined : LOADER_NUMBERS[loader];
   const limit = Math.trunc(Number(input.limit ?? 20)) || 1;
   return {
     gameId: CF_MINECRAFT_GAME_ID,
@@ -35,7 +38,7 @@ export function buildCurseForgeSearchParams(input: CfSearch): Readonly<Record<st
     index: input.offset ?? 0,
     ...(query && { searchFilter: query }),
     ...(isFiltered && { gameVersions: JSON.stringify(versions), gameVersion: versions[0] }),
-    ...(isFiltered && loader && { modLoaderType: loader }),
+    ...(isFiltered && modLoaderType && { modLoaderType }),
   };
 }
 

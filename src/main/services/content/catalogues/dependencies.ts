@@ -1,31 +1,34 @@
+import { failureOf } from '#node/failure';
 import type {
   ContentFile,
   ContentFit,
   ContentNeed,
   ContentProject,
   MissingContent,
+  MissingDependencies,
 } from '#shared/types/content';
 
 /** The common interface of both catalogues. */
 export interface Catalogue<File extends ContentFile = ContentFile> {
   /** Undefined if the file does not exist. */
   file(versionId: string): Promise<File | undefined>;
-  /** The file to install for a dependency: the required version, or else the best compatible one. */
+  /**
+   * The file to install for a dependency: the required version, or else the best compatible one. Throws if the
+   * catalogue does not answer.
+   */
   choose(need: ContentNeed, fit: ContentFit): Promise<File | undefined>;
   /** Undefined if the project is unknown or the catalogue is unreachable. */
   project(id: string): Promise<ContentProject | undefined>;
 }
 
-interface ContentDependencies<File extends ContentFile> {
+interface ContentDependencies<File extends ContentFile> extends MissingDependencies {
   /** All dependencies in installation order, without the file itself. */
   readonly needed: readonly { readonly file: File; readonly project: ContentProject | undefined }[];
-  /** Required dependencies without a compatible file. */
-  readonly missing: readonly MissingContent[];
 }
 
 const MAX_DEPTH = 8;
 
-/** Finds all direct and indirect dependencies of a file. */
+/** Finds all direct and indirect dependencies of a file, or those up to the first request that fails. */
 export async function resolveDependencies<File extends ContentFile>(
   catalogue: Catalogue<File>,
   root: File,
@@ -52,8 +55,12 @@ export async function resolveDependencies<File extends ContentFile>(
     needed.push({ file, project: await catalogue.project(projectId) });
   }
 
-  for (const need of root.needs) await visit(need, 0);
-  return { needed, missing: [...missing.values()] };
+  try {
+    for (const need of root.needs) await visit(need, 0);
+    return { needed, missing: [...missing.values()] };
+  } catch (error) {
+    return { needed, missing: [...missing.values()], failure: failureOf(error) };
+  }
 }
 
 /** Finds the chosen file. Throws an error with the message `failure` if there is none. */

@@ -105,7 +105,7 @@ export function registerModrinthHandlers(): void {
       gameVersion: isText(mcVersion) ? mcVersion : '',
       loader: isFilled(loader) ? loader.trim().toLowerCase() : 'fabric',
     };
-    const { needed, missing } = await resolveDependencies(modrinthCatalogue, root, fit);
-    return { deps: needed.map((one) => modrinthRowOf(one, fit.loader)), missing };
+    const { needed, ...others } = await resolveDependencies(modrinthCatalogue, root, fit);
+    return { deps: needed.map((one) => modrinthRowOf(one, fit.loader)), ...others };
   });
 }

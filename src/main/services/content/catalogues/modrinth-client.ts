@@ -25,11 +25,16 @@ function secondsIn(body: string): number {
   }
 }
 
+/** Modrinth's text contains the exact time: "Please wait 250 milliseconds." Its header may name up to a minute. */
+const millisecondsIn = (body: string): number => Number(/wait (\d+) milliseconds/i.exec(body)?.[1] ?? 0);
+
 /** The waiting time after a number of consecutive refusals, from the response if possible. */
 export function modrinthRetryDelayMs(
   { retryAfterMs = 0, body }: Pick<HttpError, 'retryAfterMs' | 'body'>,
   attempt: number,
 ): number {
+  const exact = millisecondsIn(body);
+  if (exact > 0) return exact;
   if (retryAfterMs > 0) return Math.round(retryAfterMs);
   const seconds = secondsIn(body);
   if (seconds > 0) return Math.round(seconds * 1000);

@@ -137,7 +137,7 @@ export async function searchModrinthMods(
       };
     } catch (error) {
       console.warn(`[Modrinth] Failed to fetch versions for ${hit.project_id}:`, messageOf(error));
-      return { ...hit, latestCompatibleVersion: null };
+      return hit;
     }
   }
   return { ...answer, hits: await Promise.all(answer.hits.map(withFiles)) };

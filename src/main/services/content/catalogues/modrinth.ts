@@ -1,3 +1,5 @@
+import { messageOf } from '#node/errors';
+import { HttpError } from '#node/http';
 import {
   catalogueVersion,
   chooseFile,
@@ -47,12 +49,15 @@ export const recentVersions = (projectId: string, filter: VersionFilter) =>
 const fetchVersion = async (id: string) =>
   (await modrinthGet(`version/${pathSegment(id)}`)) as ModrinthVersion | undefined;
 
-/** Logs a failure and returns undefined, so that the result counts as missing. */
-const undefinedOnFailure = <Value>(answer: Promise<Value>): Promise<Value | undefined> =>
-  answer.catch((error) => {
-    console.warn('[Modrinth] A request has failed:', error instanceof Error ? error.message : error);
-    return undefined;
-  });
+/** Returns undefined for what Modrinth does not have, and throws if Modrinth does not answer. */
+async function unlessDeleted<Value>(answer: Promise<Value>): Promise<Value | undefined> {
+  try {
+    return await answer;
+  } catch (error) {
+    if (error instanceof HttpError && error.status === 404) return undefined;
+    throw error;
+  }
+}
 
 export const modrinthCatalogue: Catalogue = {
   async file(versionId) {
@@ -61,10 +66,10 @@ export const modrinthCatalogue: Catalogue = {
   },
 
   async choose({ projectId, versionId }, { gameVersion, loader }) {
-    if (versionId) return undefinedOnFailure(modrinthCatalogue.file(versionId));
+    if (versionId) return unlessDeleted(modrinthCatalogue.file(versionId));
     const wanted = catalogueVersion(gameVersion);
     const filter = { game_versions: wanted ? [wanted] : [], loaders: loadersFor(loader) };
-    const versions = (await undefinedOnFailure(recentVersions(projectId, filter))) ?? [];
+    const versions = (await unlessDeleted(recentVersions(projectId, filter))) ?? [];
     const files = versions.flatMap((version) => fileOfModrinth(version) ?? []);
     return chooseFile(
       files.filter((file) => fits(file, { loader })),
@@ -73,7 +78,9 @@ export const modrinthCatalogue: Catalogue = {
   },
 
   async project(id) {
-    const project = await undefinedOnFailure(modrinthGet(`project/${pathSegment(id)}`));
+    const project = await modrinthGet(`project/${pathSegment(id)}`).catch((error) => {
+      console.warn(`[Modrinth] The details of ${id} could not be read:`, messageOf(error));
+    });
     return project ? projectOfModrinth(project as ModrinthProject) : undefined;
   },
 };

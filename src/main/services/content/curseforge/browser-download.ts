@@ -4,6 +4,7 @@ import { entryPath } from '#node/archive';
 import { type Digests, isDownloaded } from '#node/download';
 import { FailureError, failureOf } from '#node/failure';
 import { replaceWithCopy } from '#node/safe-file';
+import { withJarEnding } from '#shared/rules/file-names';
 import type { CfBrowserDownloadStatus } from '#shared/types/contract/content/curseforge';
 import type { openForeignWindow, WindowDownload } from '../../../shell';
 import { cfHosts, isCfAddress } from './site';
@@ -44,7 +45,7 @@ const CF_BROWSER_SAVE_EXTS = ['.jar', '.zip', '.mrpack'];
 
 /** The safe file name of a download; undefined if it is not from CurseForge or has another file type. */
 export function safeFileNameOf({ url, suggestedName }: Pick<WindowDownload, 'url' | 'suggestedName'>) {
-  const name = basename(suggestedName.replaceAll('\\', '/'));
+  const name = withJarEnding(basename(suggestedName.replaceAll('\\', '/')));
   if (!isCfAddress(url) || !CF_BROWSER_SAVE_EXTS.includes(extname(name).toLowerCase())) return undefined;
   try {
     return entryPath(name) || undefined;

@@ -242,7 +242,7 @@ test('keeps the files for a new server until its creation has ended', async () =
 
 test('keeps only files from CurseForge, with a safe name', () => {
   const { url } = curseForge;
-  expect(safeFileNameOf({ url: `${url}/a`, suggestedName: '../lamp.JAR' })).toBe('lamp.JAR');
+  expect(safeFileNameOf({ url: `${url}/a`, suggestedName: '../lamp.JAR' })).toBe('lamp.jar');
   expect(safeFileNameOf({ url: `${url}/a`, suggestedName: 'setup.exe' })).toBeUndefined();
   expect(safeFileNameOf({ url: `http://evil.net/?${url}`, suggestedName: 'a.jar' })).toBeUndefined();
   expect(safeFileNameOf({ url: url.replace('http:', 'https:'), suggestedName: 'a.jar' })).toBeUndefined();

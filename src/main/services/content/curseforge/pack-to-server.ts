@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
 import { readServerPropertiesIn } from '#node/game-text';
+import { isStartedByOwnScript } from '#node/launch-file';
 import { ZipReader } from '#node/zip-reader';
 import { isRefusedFromPacks, keptFromPacks } from '#shared/rules/kept-from-packs';
+import { isLauncherScript } from '#shared/rules/launch-files';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import {
   checkFolderTakesChanges,
@@ -37,13 +39,15 @@ export async function extractServerPackZipToDirectory(zipPath: string, folder: s
   await zip.close();
   const { wrappers } = withoutWrappers(paths);
   const stays = await getProtectedPaths(folder);
+  // The scripts would replace the way in which any other server starts.
+  const keepsStart = existsSync(folder) && !(await isStartedByOwnScript(folder));
   await extractZip(zipPath, folder, {
     rename(name) {
       const path = segmentsOf(entryPath(name));
       const target = path.slice(wrappers);
       const place = target.join('/');
       const isUnwanted = path[0]?.toLowerCase() === '__macosx' || isRefusedFromPacks(place) || stays(target);
-      return isUnwanted ? undefined : place;
+      return isUnwanted || (keepsStart && isLauncherScript(place)) ? undefined : place;
     },
   });
 }

@@ -1,3 +1,4 @@
+import { isSoundBackup } from '#node/backup-files';
 import type { BackupAdvice, BackupReason } from '#shared/types/contract/content/installed';
 import type { StoredServer } from '#shared/types/server-record';
 import { backupsOf } from '../../servers/backups';
@@ -40,7 +41,7 @@ export async function checkCanSkipModBackup(
     if (dependents.length > 0) return { canSkip: false, reason: 'has-dependents', dependents };
   }
   if (isServerActive(serverId)) return { canSkip: false, reason: 'server-running' };
-  const [newest] = await backupsOf(serverId);
+  const newest = (await backupsOf(serverId)).find(isSoundBackup);
   const reason = staleness(record, newest?.ts, Date.now());
   return reason ? { canSkip: false, reason } : { canSkip: true };
 }

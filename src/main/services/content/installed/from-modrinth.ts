@@ -1,4 +1,4 @@
-import { FailureError } from '#node/failure';
+import { errorOf, FailureError } from '#node/failure';
 import type { ContentSide } from '#shared/rules/content-fit';
 import type { Failure } from '#shared/texts/failures';
 import type { ContentFile, ContentProject, ContentToAdd } from '#shared/types/content';
@@ -29,15 +29,17 @@ const contentOf = (file: ContentFile, project: ContentProject | undefined, fit: 
 /** Finds a project and its dependencies, which come first. */
 async function findContent(name: string, slug: string, fit: Fit): Promise<readonly ContentToAdd[]> {
   const wanted = { ...fit, isExact: true };
-  const project = await modrinthCatalogue.project(slug);
-  const file = project && (await modrinthCatalogue.choose({ projectId: project.id }, wanted));
-  const { needed, missing } = file
-    ? await resolveDependencies(modrinthCatalogue, file, wanted)
-    : { needed: [], missing: [] };
-  if (!file || missing.length > 0) {
+  const file = await modrinthCatalogue.choose({ projectId: slug }, wanted);
+  const found = file && (await resolveDependencies(modrinthCatalogue, file, wanted));
+  if (found?.failure) throw errorOf(found.failure);
+  if (!found || found.missing.length > 0) {
     throw new FailureError('noCompatibleBuild', { name, version: fit.gameVersion, loader: fit.loader });
   }
-  return [...needed.map((need) => contentOf(need.file, need.project, fit)), contentOf(file, project, fit)];
+  const project = await modrinthCatalogue.project(slug);
+  return [
+    ...found.needed.map((need) => contentOf(need.file, need.project, fit)),
+    { ...contentOf(file, project, fit), name: project?.name ?? name, slug },
+  ];
 }
 
 /** Installs Modrinth projects by slug with their dependencies, all of them or none. */

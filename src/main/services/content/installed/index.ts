@@ -17,7 +17,7 @@ import { findContentServer } from './server';
 
 export { installFromModrinth } from './from-modrinth';
 export { installMods } from './install';
-export { finishRemovals, listLoaderApi } from './jars';
+export { finishRemovals, followSwitches, listLoaderApi } from './jars';
 export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
 export { removeDuplicatesOfUserJars, withFreeName } from './same-jars';
 

@@ -2,7 +2,7 @@ import { FailureError, failureOf } from '#node/failure';
 import { reliableRetry } from '#node/retry';
 import type { ContentSide } from '#shared/rules/content-fit';
 import { belongsToGeyser } from '#shared/rules/geyser-compatibility';
-import { isForPlayers, serverModListEntry } from '#shared/rules/installed-content';
+import { type ContentRow, isForPlayers, serverModListEntry } from '#shared/rules/installed-content';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { Failure } from '#shared/texts/failures';
 import type { ContentToAdd } from '#shared/types/content';
@@ -14,18 +14,19 @@ import {
   getOrSpawnMcConnectionForServerId,
   McServerHttpError,
 } from '../../servers/control-service';
-import { updateServerInList } from '../../servers/list';
+import { updateServerInList, withInstallation } from '../../servers/list';
 import {
   enrichCurseForgeModEntriesForMcServer,
   enrichSelectedPluginsCfForMcServer,
   holdCurseForgeFiles,
 } from '../curseforge';
 import { type ContentKind, moveJar, type PresentJars, readContentRecord, readJars } from './folders';
-import { deleteJar, finishRemoval } from './jars';
+import { deleteJar, finishRemoval, toggleServerMod } from './jars';
 import {
   fileOf,
   isRemoved,
   isReplaced,
+  isSameMod,
   removedJarsSince,
   rowsOf,
   withClientMod,
@@ -158,6 +159,45 @@ function checkNames(mods: readonly ContentToAdd[]): void {
   if (other) throw new Error(`${JSON.stringify(other.fileName)} is not a file name`);
 }
 
+/** Installations on one server that overlap. Each may use the dependencies that another one has installed. */
+interface Installations {
+  /** The state before the first of them. */
+  readonly before: { readonly record: ServerRecord; readonly jars: PresentJars };
+  /** The files of each installation that is running or has succeeded. */
+  readonly wanted: Set<readonly ContentToAdd[]>;
+}
+
+const overlapping = new Map<string, { readonly all: Promise<Installations>; running: number }>();
+
+async function startInstallations(serverId: string): Promise<Installations> {
+  const { record, serverPath, kind } = await findContentServer(serverId);
+  if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
+  return { before: { record, jars: await readJars(serverPath, kind) }, wanted: new Set() };
+}
+
+/** Runs an installation, and tells it about those on the same server that overlap with it. */
+async function withOverlapping<Value>(
+  serverId: string,
+  install: (all: Installations) => Promise<Value>,
+): Promise<Value> {
+  const group = overlapping.get(serverId) ?? { all: startInstallations(serverId), running: 0 };
+  overlapping.set(serverId, group);
+  group.running += 1;
+  try {
+    return await install(await group.all);
+  } finally {
+    group.running -= 1;
+    if (group.running === 0) overlapping.delete(serverId);
+  }
+}
+
+/** Whether an overlapping installation needs the same mod as the installation of `mods`. */
+const isWantedByOthers = (
+  mod: ContentToAdd,
+  mods: readonly ContentToAdd[],
+  { wanted }: Installations,
+): boolean => [...wanted].some((files) => files !== mods && files.some((other) => isSameMod(mod, other)));
+
 /** Installs files in order. The last one is the chosen file, the others are its dependencies. */
 export async function installMods(
   serverId: string,
@@ -175,71 +215,118 @@ export async function installMods(
     });
     return [];
   }
-  const { record, serverPath, kind } = await findContentServer(serverId);
-  if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
-  const before = { record, jars: await readJars(serverPath, kind) };
+  return withOverlapping(serverId, (all) => installTogether(serverId, mods, all));
+}
+
+async function installTogether(
+  serverId: string,
+  mods: readonly ContentToAdd[],
+  all: Installations,
+): Promise<readonly Failure[]> {
+  const needs = mods.slice(0, -1);
   const release = holdCurseForgeFiles();
   const warnings: Failure[] = [];
-  const neededByPlayers: ContentToAdd[] = [];
+  const present: PresentDependency[] = [];
+  all.wanted.add(mods);
   try {
     for (const mod of mods) {
-      warnings.push(...(await installIfMissing(serverId, mod, needs.includes(mod), neededByPlayers)));
+      const isDependency = needs.includes(mod);
+      const isArriving = isWantedByOthers(mod, mods, all);
+      const found = isDependency ? await findPresent(serverId, mod, isArriving) : undefined;
+      if (found) present.push(found);
+      else {
+        const install = () => installFile(serverId, mod, isDependency);
+        warnings.push(...(await withInstallation(serverId, install)));
+      }
     }
   } catch (error) {
-    await removeNewDependencies(serverId, needs, before).catch((problem) =>
-      console.error(`[Mods] Dependencies of a failed mod were not removed from ${record.name}:`, problem),
+    all.wanted.delete(mods);
+    await removeNewDependencies(serverId, mods, all).catch((problem) =>
+      console.error('[Mods] The dependencies of a failed mod were not removed:', problem),
     );
     throw error;
   } finally {
     release();
   }
-  for (const mod of neededByPlayers) await addToPlayersMods(serverId, mod);
+  for (const dependency of present) warnings.push(...(await completeDependency(serverId, dependency)));
   return warnings;
 }
 
-/** Removes the new dependencies after the installation of the mod itself has failed. */
+/** Removes the new dependencies of a mod that could not be installed, except those that other mods need. */
 const removeNewDependencies = (
   serverId: string,
-  needs: readonly ContentToAdd[],
-  before: { readonly record: ServerRecord; readonly jars: PresentJars },
+  mods: readonly ContentToAdd[],
+  all: Installations,
 ): Promise<void> =>
   withJarLock(serverId, async (server) => {
     const { kind } = server;
+    const { before } = all;
     const earlier = rowsOf(before.record, kind);
     const present = [...before.jars.active, ...before.jars.disabled];
-    const removedJars = needs.map(({ fileName }) => fileName).filter((name) => !present.includes(name));
+    const unused = mods.slice(0, -1).filter((need) => !isWantedByOthers(need, mods, all));
+    const removedJars = unused.map(({ fileName }) => fileName).filter((name) => !present.includes(name));
     await updateServerInList(serverId, { removedJars });
-    for (const need of needs) {
+    for (const need of unused) {
       await updateServerInList(serverId, (current) => withoutUpdate(current, kind, need, earlier));
     }
     await finishRemoval({ ...server, record: (await findContentServer(serverId)).record });
   });
 
-/**
- * Installs or updates a file, but skips a dependency that the server already has. `neededByPlayers` collects the skipped
- * ones that players may need to install.
- */
-async function installIfMissing(
+/** A dependency that the server already had. */
+interface PresentDependency {
+  readonly mod: ContentToAdd;
+  readonly row: ContentRow;
+  readonly isDisabled: boolean;
+}
+
+/** Finds a dependency that the server already has. `isArriving` if another installation may be downloading it. */
+async function findPresent(
+  serverId: string,
+  mod: ContentToAdd,
+  isArriving: boolean,
+): Promise<PresentDependency | undefined> {
+  // The lock waits for a failed installation that is removing its dependencies.
+  const { record, serverPath, kind } = await withJarLock(serverId, async (server) => server);
+  const row = rowsOf(record, kind).find((one) => serverModListEntry(one) && isReplaced(one, mod));
+  if (!row) return undefined;
+  const { active, disabled } = await readJars(serverPath, kind);
+  const isActive = active.includes(fileOf(row));
+  const isDisabled = !isActive && disabled.includes(fileOf(row));
+  // The next start downloads a missing file, unless its installation has failed.
+  const isUncertain = isArriving && !isActive && !isDisabled;
+  return isUncertain ? undefined : { mod, row, isDisabled };
+}
+
+/** Installs or updates a file. */
+async function installFile(
   serverId: string,
   mod: ContentToAdd,
   isDependency: boolean,
-  neededByPlayers: ContentToAdd[],
 ): Promise<readonly Failure[]> {
   // Reads the record again for each file, because the previous download may have taken minutes.
   const { record, serverPath, kind } = await findContentServer(serverId);
   if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
   await checkFolderIsFree(record);
-  const installedRow = rowsOf(record, kind).find((row) => serverModListEntry(row) && isReplaced(row, mod));
-  const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
-  if (isDependency && (installedRow || isGeyser)) {
-    // Players need this dependency too.
-    if (installedRow && kind === 'mods' && !isForPlayers(installedRow as RequiredModRow))
-      neededByPlayers.push(mod);
-    return [];
-  }
-  if (!isGeyser) return installOne(serverId, kind, mod, isDependency);
-  await installGeyser(record, serverPath);
+  if (kind === 'mods' || !isGeyserPlugin(mod)) return installOne(serverId, kind, mod, isDependency);
+  if (!isDependency) await installGeyser(record, serverPath);
   return [];
+}
+
+/** Enables a dependency that the server already had, and lists it for players. */
+async function completeDependency(
+  serverId: string,
+  { mod, row, isDisabled }: PresentDependency,
+): Promise<readonly Failure[]> {
+  if (!isForPlayers(row as RequiredModRow)) await addToPlayersMods(serverId, mod);
+  if (!isDisabled) return [];
+  try {
+    await toggleServerMod(serverId, fileOf(row), true);
+    return [];
+  } catch (error) {
+    const failure = failureOf(error);
+    // Another build of the dependency is enabled.
+    return failure.code === 'sameJarThere' ? [] : [failure];
+  }
 }
 
 /** Removes a mod or plugin, and returns the deleted files. */

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { cfProjectFits } from '#shared/rules/content-fit';
@@ -56,6 +56,7 @@ const lantern = (version: 'A' | 'B') =>
     versionId: `Lantern${version}`,
     fileName: version === 'A' ? 'lantern-lights-2.0.4.jar' : 'lantern-lights-2.1.0.jar',
   });
+const cogs = () => mod({ projectId: 'CogsMod1', versionId: 'CogsMod1V1', fileName: 'cogs-1.0.0.jar' });
 const axles = () => mod({ projectId: 'AxlesMod', versionId: 'AxlesModV1', fileName: 'axles-1.0.0.jar' });
 
 test('installs a mod with its dependencies, updates it, and keeps it disabled', async () => {
@@ -153,6 +154,67 @@ test('removes the new dependencies of a mod that could not be installed', async 
   expect(jars(folder)).toEqual({ on: [lantern('A').fileName], off: [] });
   expect(await recordOf('refused')).toMatchObject({ required_mods });
   expect((await recordOf('refused')).required_mods).toHaveLength(1);
+});
+
+test('keeps the dependency of a failed mod if another mod needs it', async () => {
+  const folder = await setup.addServer('shared', { serverType: 'fabric', version: '1.20.1' });
+  mkdirSync(join(folder, 'mods'), { recursive: true });
+  const own = await zipOf({ 'fabric.mod.json': '{"id":"another"}' });
+  writeFileSync(join(folder, 'mods', lantern('A').fileName), own);
+  await sync('shared');
+  catalogue.behave({ delayMs: 500, route: 'GET /data/:project/versions/:id/:file' });
+  const failing = install('shared', [axles(), lantern('A')]);
+  await expect.poll(() => jars(folder).on).toContain('axles-1.0.0.jar');
+  const other = install('shared', [axles(), cogs()]);
+  expect(await failing).toMatchObject({ failure: { code: 'fileNameTaken' } });
+  expect(await other).toEqual(installed);
+  catalogue.behave();
+  await sync('shared');
+  expect(jars(folder).on).toEqual(['axles-1.0.0.jar', 'cogs-1.0.0.jar', lantern('A').fileName]);
+  const { required_mods = [] } = await recordOf('shared');
+  expect(required_mods.map(({ id }) => id).sort()).toEqual(['AxlesMod', 'CogsMod1', 'lantern-lights-2.0.4']);
+});
+
+test('installs a dependency that another installation could not download', async () => {
+  const folder = await setup.addServer('arriving', { serverType: 'fabric', version: '1.20.1' });
+  catalogue.behave({ refuse: 404, delayMs: 700, times: 1, route: 'GET /data/:project/versions/:id/:file' });
+  const failing = install('arriving', [axles(), lantern('A')]);
+  await expect.poll(async () => (await recordOf('arriving')).required_mods?.length).toBe(1);
+  const other = install('arriving', [axles(), cogs()]);
+  expect(await failing).toMatchObject({ failure: { code: 'contentNotDownloaded' } });
+  expect(await other).toEqual(installed);
+  catalogue.behave();
+  await sync('arriving');
+  expect(jars(folder).on).toEqual(['axles-1.0.0.jar', 'cogs-1.0.0.jar']);
+  expect((await recordOf('arriving')).required_mods?.map(({ id }) => id)).toEqual(['AxlesMod', 'CogsMod1']);
+});
+
+test('enables a disabled dependency of a new mod', async () => {
+  const folder = await setup.addServer('switched', { serverType: 'fabric', version: '1.20.1' });
+  await install('switched', [axles()]);
+  await toggle('switched', 'axles-1.0.0.jar', false);
+  expect(await install('switched', [axles(), lantern('A')])).toEqual(installed);
+  expect(jars(folder)).toEqual({ on: ['axles-1.0.0.jar', lantern('A').fileName], off: [] });
+  expect((await recordOf('switched')).required_mods?.[0]).toMatchObject({ id: 'AxlesMod', enabled: true });
+});
+
+test('enables no second build of a mod', async () => {
+  const folder = await setup.addServer('two-builds', { serverType: 'fabric', version: '1.20.1' });
+  for (const [place, version] of [
+    ['mods-disabled', 1],
+    ['mods', 2],
+  ] as const) {
+    mkdirSync(join(folder, place), { recursive: true });
+    const jar = await zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lamps', version }) });
+    writeFileSync(join(folder, place, `lamps-${version}.jar`), jar);
+  }
+  const values = { file: 'lamps-1.jar', name: 'lamps', other: 'lamps-2.jar' };
+  expect(await toggle('two-builds', 'lamps-1.jar', true)).toMatchObject({
+    failure: { code: 'sameJarThere', values },
+  });
+  expect(jars(folder)).toEqual({ on: ['lamps-2.jar'], off: ['lamps-1.jar'] });
+  await toggle('two-builds', 'lamps-2.jar', false);
+  expect(await toggle('two-builds', 'lamps-1.jar', true)).toEqual(done);
 });
 
 test("lists a dependency for players if the server has only the user's own jar of it", async () => {
@@ -340,6 +402,8 @@ test('asks before a library inside a mod is disabled, even with a new backup', a
   const advice = (fileName: string) =>
     ask('check-can-skip-mod-backup', { serverId: 'advice', fileName, action: 'disable' });
   expect(await advice('profiler.jar')).toMatchObject({ canSkip: true });
+  renameSync(join(folder, 'backups/backup.zip'), join(folder, 'backups/backup-1-manual-without-world.zip'));
+  expect(await advice('profiler.jar')).toMatchObject({ canSkip: false, reason: 'no-recent-backup' });
   expect(await advice('api.jar')).toMatchObject({
     canSkip: false,
     reason: 'has-dependents',
@@ -368,16 +432,16 @@ test("adds the user's own jars, refuses other files, and moves no file outside t
     expect(await add([jar, placed(file, file === 'text.jar' ? 'x' : '')])).toMatchObject(refused);
   }
   expect(jars(folder).on).toEqual([]);
-  expect(await add([jar])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.JAR' }] });
+  expect(await add([jar])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.jar' }] });
   const newer = placed('my mod.jar', await zipOf({ 'fabric.mod.json': '{"id":"mine","version":"2"}' }));
-  expect(await add([newer])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.JAR' }] });
+  expect(await add([newer])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.jar' }] });
   // Other mods with the same file name.
   writeFileSync(newer, await zipOf({ 'fabric.mod.json': '{"id":"another"}' }));
   mkdirSync(join(place, 'elsewhere'));
   const third = placed('elsewhere/my mod.jar', await zipOf({ 'fabric.mod.json': '{"id":"third"}' }));
   expect(await add([newer, third])).toMatchObject(done);
   const numbered = ['my mod (2).jar', 'my mod (3).jar'];
-  expect(jars(folder).on).toEqual(['My Mod.JAR', ...numbered]);
+  expect(jars(folder).on).toEqual(['My Mod.jar', ...numbered]);
   for (const name of numbered) rmSync(join(folder, 'mods', name));
   await sync('own');
   expect((await recordOf('own')).required_mods).toEqual([
@@ -386,7 +450,7 @@ test("adds the user's own jars, refuses other files, and moves no file outside t
       source: 'custom',
       id: 'My Mod',
       name: 'My Mod',
-      fileName: 'My Mod.JAR',
+      fileName: 'My Mod.jar',
       modScope: 'server',
       enabled: true,
       loader: 'fabric',
@@ -396,10 +460,10 @@ test("adds the user's own jars, refuses other files, and moves no file outside t
   for (const name of ['', '..', 'mods/']) {
     expect(await toggle('own', name, false)).toMatchObject({ failure: { code: 'notAJar' } });
   }
-  expect(await toggle('own', '../../elsewhere/My Mod.JAR', false)).toEqual(done);
-  expect(jars(folder)).toEqual({ on: [], off: ['My Mod.JAR'] });
-  rmSync(join(folder, 'mods-disabled', 'My Mod.JAR'));
-  expect(await toggle('own', 'My Mod.JAR', true)).toMatchObject({ failure: { code: 'jarNotThere' } });
+  expect(await toggle('own', '../../elsewhere/My Mod.jar', false)).toEqual(done);
+  expect(jars(folder)).toEqual({ on: [], off: ['My Mod.jar'] });
+  rmSync(join(folder, 'mods-disabled', 'My Mod.jar'));
+  expect(await toggle('own', 'My Mod.jar', true)).toMatchObject({ failure: { code: 'jarNotThere' } });
   expect((await recordOf('own')).required_mods).toEqual([]);
 });
 

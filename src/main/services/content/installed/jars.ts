@@ -1,12 +1,14 @@
+import { join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
 import { isJar } from '#shared/rules/file-names';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
+import type { ServerChange } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { isServerFolderLocked, readServerList, updateServerInList } from '../../servers/list';
 import { addJar, hasJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
 import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
-import { findSameJars, withFreeName } from './same-jars';
+import { checkNoSameJar, withFreeName } from './same-jars';
 import { type ChangingServer, checkFolderIsFree, findContentServer, withJarLock } from './server';
 
 /** Completes interrupted deletions, because the remaining jars would count as files of the user. */
@@ -83,11 +85,31 @@ export const toggleServerMod = (serverId: string, fileName: string, enable: bool
       throw new FailureError('fabricApiNeeded');
     }
     await checkFolderIsFree(record);
+    if (enable) {
+      const path = join(serverPath, `${kind}-disabled`, name);
+      await checkNoSameJar(serverPath, kind, [{ path, name }]);
+    }
     await moveJar(serverPath, kind, name, enable).catch(async (error) => {
       await syncJars(serverId, server); // the jar may still be in the list
       throw error;
     });
     await updateServerInList(serverId, (current) => withSwitched(current, kind, name, enable));
+  });
+
+/**
+ * Enables and disables jars as in a list from another member. Call this before the record changes: otherwise the next
+ * scan of the folder would undo the member's choice for everyone.
+ */
+export const followSwitches = (serverId: string, list: ServerChange): Promise<void> =>
+  withJarLock(serverId, async ({ record, serverPath, kind }) => {
+    const { active, disabled } = await readJars(serverPath, kind);
+    for (const row of rowsOf({ ...record, ...list }, kind)) {
+      const name = fileOf(row);
+      const isActive = active.includes(name);
+      const isThere = isActive || disabled.includes(name);
+      if (typeof row.enabled !== 'boolean' || row.enabled === isActive || !isThere) continue;
+      await moveJar(serverPath, kind, name, row.enabled);
+    }
   });
 
 export const importServerModFiles = (serverId: string, paths: readonly string[] = []): Promise<void> =>
@@ -98,12 +120,7 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
     for (const path of paths) await checkJar(path);
     await checkFolderIsFree(server.record);
     const own = paths.map((path) => ({ path, name: jarName(path) }));
-    const [same] = await findSameJars(server.serverPath, server.kind, own);
-    if (same) {
-      const isChosen = own.some(({ name }) => name === same.file);
-      const values = { file: same.own, name: same.id, other: same.file };
-      throw new FailureError(isChosen ? 'sameJarTwice' : 'sameJarThere', values);
-    }
+    await checkNoSameJar(server.serverPath, server.kind, own);
     try {
       for (const jar of own) {
         const { path, name } = await withFreeName(server, jar);

@@ -237,6 +237,9 @@ export function isReplaced(row: ContentRow, added: ContentToAdd, gone = NONE): b
   );
 }
 
+/** Whether both files are versions of the same mod, possibly from different catalogues. */
+export const isSameMod = (one: ContentToAdd, other: ContentToAdd): boolean => isReplaced(modRow(one), other);
+
 /** Puts a row in the position of the first one that it replaces, to keep the order in the window. */
 function putRow(
   rows: readonly ContentRow[],

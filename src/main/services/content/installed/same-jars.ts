@@ -1,6 +1,8 @@
 import { join } from 'node:path';
+import { FailureError } from '#node/failure';
 import { readModIds } from '#node/jar-identity';
 import { createLimiter } from '#node/limiter';
+import { withJarEnding } from '#shared/rules/file-names';
 import { askService, type McServerConnection } from '../../servers/control-service';
 import { type ContentKind, readContentRecord, readJars } from './folders';
 
@@ -19,7 +21,7 @@ interface SameJar {
 }
 
 /** Finds files of the user with the same mod or plugin as another of these files or an enabled jar on the server. */
-export async function findSameJars(
+async function findSameJars(
   serverPath: string,
   kind: ContentKind,
   own: readonly OwnJar[],
@@ -49,16 +51,30 @@ export async function findSameJars(
   );
 }
 
+/** Throws if the server would load a mod or plugin twice with these files enabled. */
+export async function checkNoSameJar(
+  serverPath: string,
+  kind: ContentKind,
+  own: readonly OwnJar[],
+): Promise<void> {
+  const [same] = await findSameJars(serverPath, kind, own);
+  if (!same) return;
+  const isChosen = own.some(({ name }) => name === same.file);
+  const values = { file: same.own, name: same.id, other: same.file };
+  throw new FailureError(isChosen ? 'sameJarTwice' : 'sameJarThere', values);
+}
+
 /**
  * Chooses the name for a file of the user on the server. The file replaces a jar whose name differs at most in upper and
  * lower case, but if that is another mod or plugin, the file gets a numbered name.
  */
 export async function withFreeName(
   server: { readonly serverPath: string; readonly kind: ContentKind },
-  jar: OwnJar,
+  given: OwnJar,
   nextNumber = 2,
 ): Promise<OwnJar> {
   const { serverPath, kind } = server;
+  const jar = { ...given, name: withJarEnding(given.name) };
   const { active } = await readJars(serverPath, kind);
   const file = active.find((name) => name.toLowerCase() === jar.name.toLowerCase());
   if (file === undefined) return jar;

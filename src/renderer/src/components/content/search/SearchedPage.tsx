@@ -2,6 +2,7 @@ import { useAnnouncedCount } from '../../../hooks/useAnnouncedCount';
 import { failureText } from '../../../lib/failure-text';
 import { failureIn } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
+import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { FailedState } from '../../ui/FailedState';
 import { Notice } from '../../ui/Notice';
@@ -25,7 +26,8 @@ interface Props {
   readonly onRetry: () => void;
 }
 
-const GRID = 'grid grid-cols-2 gap-2 max-[56.25rem]:grid-cols-1';
+/** The padding has room for the focus rings of the cards. */
+const GRID = 'grid grid-cols-2 gap-2 p-1 max-[56.25rem]:grid-cols-1';
 
 /** One page of search results, or why there are none. */
 export function SearchedPage({ owner, query, page, found, problems, isBusy, onOpen, onRetry }: Props) {
@@ -54,12 +56,21 @@ export function SearchedPage({ owner, query, page, found, problems, isBusy, onOp
   return (
     <>
       {problem !== undefined && (
-        <Notice form="line" tone="error" title={t('dashboard.mods.management.searchFailed')}>
+        <Notice
+          form="line"
+          tone="error"
+          title={t('dashboard.mods.management.searchFailed')}
+          action={
+            <Button size="small" variant="quiet" className="-my-1" onClick={onRetry}>
+              {t('errorPanel.tryAgain')}
+            </Button>
+          }
+        >
           {failureText(problem)}
         </Notice>
       )}
       {/* The key makes each page start at its top. */}
-      <ScrollArea key={`${query} ${page} ${found === undefined}`} fade className="min-h-0 flex-1">
+      <ScrollArea key={`${query} ${page} ${found === undefined}`} fade className="-m-1 min-h-0 flex-1">
         {found ? (
           <ul className={GRID}>
             {found.map((entry) => {

@@ -48,7 +48,9 @@ function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStrea
     );
     offset += PAGE_SIZE;
     return {
-      found: hits.filter((hit) => hit.latestCompatibleVersion).map((hit) => foundOnModrinth(hit, isPlugin)),
+      found: hits
+        .filter((hit) => hit.latestCompatibleVersion !== null)
+        .map((hit) => foundOnModrinth(hit, isPlugin)),
       remaining: Math.min(total_hits, PAGE_SIZE * MAX_PAGES) - offset,
     };
   });

@@ -1,6 +1,6 @@
 import { filterSemverMcTags, mcVersionStringsCompatible } from '#shared/rules/content-compatibility';
 import { compareNewestFirst } from '#shared/rules/loader-versions';
-import type { ContentFile, ContentToAdd, MissingContent } from '#shared/types/content';
+import type { ContentFile, ContentToAdd, MissingContent, MissingDependencies } from '#shared/types/content';
 import type { CfDependencyRow } from '#shared/types/contract/content/curseforge';
 import type { ModrinthDependencyRow } from '#shared/types/contract/content/modrinth';
 import { host } from '../../../lib/host';
@@ -80,6 +80,11 @@ const ofCurseForge = (row: CfDependencyRow, gameVersion: string, loader: string)
   iconUrl: row.icon_url,
 });
 
+const problemsOf = ({ missing, failure }: MissingDependencies) => ({
+  missing,
+  problem: failure && { failure },
+});
+
 /** Finds the dependencies of a chosen file. If that fails, the file is added without them. */
 export async function withDependencies(pick: ContentPick): Promise<WithDependencies> {
   const chosen = chosenOf(pick);
@@ -90,12 +95,12 @@ export async function withDependencies(pick: ContentPick): Promise<WithDependenc
       const answer = await host().resolveModDependencies({ versionId, ...fit });
       if (!answer.success) throw answer;
       const needed = answer.deps.map((row) => ofModrinth(row, gameVersion));
-      return { chosen, needed, missing: answer.missing };
+      return { chosen, needed, ...problemsOf(answer) };
     }
     const answer = await host().resolveCfModDependencies({ fileId: Number(versionId), ...fit });
     if (!answer.success) throw answer;
     const needed = answer.deps.map((row) => ofCurseForge(row, gameVersion, pick.loader));
-    return { chosen, needed, missing: answer.missing };
+    return { chosen, needed, ...problemsOf(answer) };
   } catch (problem) {
     return { chosen, needed: [], missing: [], problem };
   }

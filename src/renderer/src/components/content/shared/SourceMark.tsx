@@ -5,7 +5,7 @@ export const SOURCES = {
   modrinth: {
     name: 'Modrinth',
     colour: '#1AD468',
-    path: 'M3 0h3v1H3zM1 1h2v2H1zM6 1h2v2H6zM0 3h1v3H0zM8 3h1v3H8zM4 3h1v1H4zM3 4h3v1H3zM4 5h1v1H4zM1 6h2v2H1zM6 6h2v2H6zM3 8h3v1H3z',
+    path: 'M1 0h7v1H1zM0 1h9v1H0zM0 2h2v5H0zM7 2h2v5H7zM3 2h3v1H3zM4 3h1v1H4zM3 4h1v1H3zM5 4h1v1H5zM3 5h3v2H3zM0 7h9v1H0zM1 8h7v1H1z',
   },
   curseforge: {
     name: 'CurseForge',

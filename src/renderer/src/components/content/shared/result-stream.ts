@@ -12,9 +12,9 @@ export interface Batch {
 /** The results of one catalogue, the most downloaded first. They are requested only as far as needed. */
 export class ResultStream {
   #ready: readonly FoundProject[] = [];
-  #remaining = Number.POSITIVE_INFINITY;
+  #announced = Number.POSITIVE_INFINITY;
   #reading: Promise<void> | undefined;
-  /** Why the stream ended early. */
+  /** Why the stream has stopped. */
   problem: unknown;
   total: number | undefined;
 
@@ -23,6 +23,11 @@ export class ResultStream {
     /** The stream ends after a few requests, and only then is the number of matching results known. */
     readonly isShort = false,
   ) {}
+
+  /** The maximum number of results that can still be read. */
+  get #remaining(): number {
+    return this.problem === undefined ? this.#announced : 0;
+  }
 
   get next(): FoundProject | undefined {
     return this.#ready[0];
@@ -43,6 +48,11 @@ export class ResultStream {
     return first;
   }
 
+  /** Continues after a failure. */
+  resume(): void {
+    this.problem = undefined;
+  }
+
   async readAll(): Promise<void> {
     while (this.#remaining > 0) await this.read();
   }
@@ -55,11 +65,10 @@ export class ResultStream {
         ({ found, remaining, total }) => {
           this.total = total;
           this.#ready = [...this.#ready, ...found];
-          this.#remaining = Math.max(0, remaining);
+          this.#announced = Math.max(0, remaining);
         },
         (problem: unknown) => {
           this.problem = problem;
-          this.#remaining = 0;
         },
       )
       .finally(() => {

@@ -76,6 +76,18 @@ it('shows the available results and the reason when a catalogue fails', async ()
   expect(results.pageCount).toBe(1);
 });
 
+it('continues after a failure on a later page', async () => {
+  const { read, stream } = catalogue('a', [5, 4, 3]);
+  const results = new SearchResults([stream], 2);
+  expect(await namesOf(results, 1)).toBe('a5 a4');
+  read.mockRejectedValueOnce(new Error('no answer'));
+  expect(await namesOf(results, 2)).toBe('');
+  expect([results.problems.length, results.pageCount]).toEqual([1, 1]);
+  results.resume();
+  expect(await namesOf(results, 2)).toBe('a3');
+  expect(results.problems).toEqual([]);
+});
+
 it('knows the exact number of pages after reading a short catalogue to its end', async () => {
   // Many results were announced, but few match.
   const batches = [

@@ -23,6 +23,11 @@ export class SearchResults {
     private readonly pageSize = PAGE_SIZE,
   ) {}
 
+  /** Continues with the catalogues that have failed. */
+  resume(): void {
+    for (const stream of this.streams) stream.resume();
+  }
+
   /** `page` starts at 1. */
   async page(page: number): Promise<readonly FoundProject[]> {
     // Reads run one after the other, so that no result is taken twice.

@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { failureIn } from '../../../locales/useHostTexts';
 import type { FoundProject } from './found-project';
 import type { ResultStream } from './result-stream';
@@ -20,6 +20,8 @@ interface Search {
   /** Set if only one catalogue was searched. */
   readonly only: ResultStream | undefined;
   page: number;
+  /** The page that the user has asked for, which may not exist. */
+  wanted: number;
 }
 
 const NOTHING_YET: FoundPage = { page: 1, pageCount: 1, problems: [] };
@@ -47,7 +49,6 @@ export function useResultPages(
   pageSize: number,
 ) {
   const [shown, setShown] = useState(NOTHING_YET);
-  const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const current = useRef<Search>(undefined);
 
   const showPage = async (search: Search, page: number): Promise<void> => {
@@ -68,6 +69,7 @@ export function useResultPages(
     const search = current.current;
     if (!search) return;
     search.page = page;
+    search.wanted = page;
     // Shows placeholders only if the page takes a moment.
     const waiting = setTimeout(() => {
       if (current.current !== search || search.page !== page) return;
@@ -80,7 +82,20 @@ export function useResultPages(
     await showPage(search, search.page);
   };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: `key` identifies the search, and `attempt` repeats it.
+  /** Repeats the failed requests, and shows the page that the user wanted. */
+  const retry = () => {
+    const search = current.current;
+    if (!search) return;
+    search.results.resume();
+    setShown(({ found, ...before }) => ({
+      ...before,
+      found: found?.length ? found : undefined,
+      problems: [],
+    }));
+    void show(search.wanted);
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `key` identifies the search.
   useEffect(() => {
     const isOver = new AbortController();
     const streams = open(isOver.signal);
@@ -88,6 +103,7 @@ export function useResultPages(
       results: new SearchResults(streams, pageSize),
       only: streams.length === 1 ? streams[0] : undefined,
       page: 1,
+      wanted: 1,
     };
     // Keeps the pager in place.
     setShown(({ pageCount }) => ({ ...NOTHING_YET, pageCount }));
@@ -96,7 +112,7 @@ export function useResultPages(
       current.current = undefined;
       isOver.abort();
     };
-  }, [key, pageSize, attempt]);
+  }, [key, pageSize]);
 
   return {
     ...shown,

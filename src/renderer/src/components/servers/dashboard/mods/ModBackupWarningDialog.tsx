@@ -30,12 +30,13 @@ interface Props {
   readonly onProceed: () => Promise<void>;
 }
 
-/** Other mods affected by disabling this one. Undefined while loading. */
-function useDependencies(server: ServerRecord, { mod, enable }: PendingSwitch) {
+/** Other mods affected by disabling this one, read at each opening. Undefined while loading. */
+function useDependencies(server: ServerRecord, { mod, enable }: PendingSwitch, isOpen: boolean) {
   const [report, setReport] = useState<ModDependencyReport | null>();
   const { fileName } = mod;
   const isPlugin = isPaper(server);
   useEffect(() => {
+    if (!isOpen) return;
     if (enable) return setReport(null);
     let isWanted = true;
     setReport(undefined);
@@ -47,7 +48,7 @@ function useDependencies(server: ServerRecord, { mod, enable }: PendingSwitch) {
     return () => {
       isWanted = false;
     };
-  }, [server.id, fileName, enable, isPlugin]);
+  }, [server.id, fileName, enable, isPlugin, isOpen]);
   return report;
 }
 
@@ -58,7 +59,7 @@ function useDependencies(server: ServerRecord, { mod, enable }: PendingSwitch) {
 export function ModBackupWarningDialog({ server, pending, open, onClose, onProceed }: Props) {
   const { t } = useTranslation('dashboard');
   const [running, setRunning] = useState<'backup' | 'change'>();
-  const report = useDependencies(server, pending);
+  const report = useDependencies(server, pending, open);
   const modName = pending.mod.name;
   const itemType = t(
     isPaper(server)

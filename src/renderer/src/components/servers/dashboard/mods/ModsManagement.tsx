@@ -3,6 +3,7 @@ import { useEffect, useId, useMemo, useState } from 'react';
 import type { ContentSide } from '#shared/rules/content-fit';
 import { contentOf } from '#shared/rules/installed-content';
 import { serverKindOf } from '#shared/rules/server-kinds';
+import { useFolderReturns } from '../../../../hooks/useFolderReturns';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useFileDrop } from '../../../content/search/jar-files';
@@ -17,7 +18,7 @@ import type { TabProps } from '../tab-props';
 import { useInstallingMods } from './installing';
 import { ModCards } from './ModCards';
 import { QuickSetup } from './QuickSetup';
-import { contentOwnerOf, importFiles } from './server-content';
+import { contentOwnerOf, importDroppedFiles } from './server-content';
 import { modsOfSide, shownMods } from './shown-mods';
 import { useModRemoval } from './useModRemoval';
 import { useModSwitch } from './useModSwitch';
@@ -28,6 +29,8 @@ import { useModSwitch } from './useModSwitch';
 function useFolderScan(serverId: string) {
   const [isScanning, setIsScanning] = useState(true);
   const [packJars, setPackJars] = useState<readonly string[]>([]);
+  const folderReturns = useFolderReturns(serverId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a folder that is back is scanned again.
   useEffect(() => {
     let isWanted = true;
     setPackJars([]);
@@ -40,7 +43,7 @@ function useFolderScan(serverId: string) {
     return () => {
       isWanted = false;
     };
-  }, [serverId]);
+  }, [serverId, folderReturns]);
   return { isScanning, packJars };
 }
 
@@ -80,7 +83,7 @@ export function ModsManagement({ server }: TabProps) {
   const [isSearching, setIsSearching] = useState(false);
   const { isScanning, packJars } = useFolderScan(server.id);
   const installing = useInstallingMods(server.id);
-  const { isOver, dropTarget } = useFileDrop((files) => void importFiles(server, files));
+  const { isOver, dropTarget } = useFileDrop((files) => void importDroppedFiles(server, files));
   const { toggle, question } = useModSwitch(server);
   const content = useMemo(() => contentOf(server), [server]);
   const owner = useMemo(() => contentOwnerOf(server, side), [server, side]);

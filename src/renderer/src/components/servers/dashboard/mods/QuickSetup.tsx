@@ -19,7 +19,7 @@ import { Button } from '../../../ui/Button';
 import { BlockPicture } from '../../../ui/pictures/BlockPicture';
 import { Tooltip } from '../../../ui/Tooltip';
 import { useGeyserVersions } from '../../wizard/version/useVersionLists';
-import { QUICK_SETUPS, type QuickSetupKind } from './quick-setup';
+import { provideContent, QUICK_SETUPS, type QuickSetupKind } from './quick-setup';
 import { GEYSER, VOICE_CHAT } from './quick-setup-pictures';
 
 const LOOKS = {
@@ -47,7 +47,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   };
   const setUp = (kind: QuickSetupKind) =>
     during(kind, async () => {
-      const { tunnelType, isInstalled, install, obstacleOf, connect } = QUICK_SETUPS[kind];
+      const { tunnelType, isInstalled, obstacleOf, connect } = QUICK_SETUPS[kind];
       const failure = isInstalled(server) ? undefined : obstacleOf?.(server);
       if (failure) throw { failure };
       // The tunnel is chosen before anything is installed. A service that does not answer must not block the
@@ -61,22 +61,22 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
         return true;
       };
       if (!hasTunnel && askForTunnel()) return;
-      if (!isInstalled(server)) await install(server);
+      await provideContent(kind, server);
       if (hasTunnel || (await makeCompanionTunnel(server, tunnelType))) return connect(server.id);
       // Another server may have taken the last free tunnel meanwhile.
       await readQuotas();
       askForTunnel();
     });
 
-  const { tunnelType, isInstalled, install, connect } = QUICK_SETUPS[chosen];
+  const { tunnelType, isInstalled, connect } = QUICK_SETUPS[chosen];
   const isMissing = !isInstalled(server);
   const installAlone = async () => {
-    await install(server);
+    await provideContent(chosen, server);
     await connect(server.id);
   };
   const take = async (tunnelId: string) => {
     const isTaken = await during(chosen, async () => {
-      if (isMissing) await install(server);
+      await provideContent(chosen, server);
       return takeCompanionTunnel(server, tunnelId);
     });
     if (isTaken) void during(chosen, () => connect(server.id));
@@ -84,7 +84,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   };
   const replace = (deletedId: string | null, region: PlayitCreationRegion) =>
     during(chosen, async () => {
-      if (isMissing) await install(server);
+      await provideContent(chosen, server);
       const removal = deletedId ? await deleteTunnel(deletedId) : undefined;
       if (removal && !removal.success) {
         return toastFailure(t('mods.management.failedToDeleteTunnel'), removal);

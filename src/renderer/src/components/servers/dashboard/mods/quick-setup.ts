@@ -7,16 +7,16 @@ import {
   projectOfModrinth,
 } from '#shared/rules/catalogue-records';
 import { isGeyserServer } from '#shared/rules/crossplay';
-import { hasVoiceChat } from '#shared/rules/voice-chat';
+import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
+import { hasVoiceChat, isVoiceChat } from '#shared/rules/voice-chat';
 import type { Failure } from '#shared/texts/failures';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { ServerRecord } from '#shared/types/server-record';
+import type { RequiredModRow, SelectedPlugin, ServerRecord } from '#shared/types/server-record';
 import { failureText, longTextOptions, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
-import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
+import { isRunningOrStarting, useServerStatusStore } from '../../../../stores/useServerStatusStore';
 import type { CompanionTunnelType } from '../../../network/quick-setup/companion-tunnels';
-import { isRunningOrStarting } from '../../shared/stop-completely';
 import { whileInstalling } from './installing';
 import { contentOwnerOf } from './server-content';
 
@@ -91,7 +91,10 @@ export type QuickSetupKind = 'geyser' | 'voicechat';
 
 interface Setup {
   readonly tunnelType: CompanionTunnelType;
+  /** Whether the server has the content, enabled or disabled. */
   readonly isInstalled: (server: ServerRecord) => boolean;
+  /** Whether a mod or plugin belongs to the content. */
+  readonly isPart: (row: RequiredModRow | SelectedPlugin) => boolean;
   readonly install: (server: ServerRecord) => Promise<void>;
   /** Why the installation is not possible now. */
   readonly obstacleOf?: (server: ServerRecord) => Failure | undefined;
@@ -104,6 +107,7 @@ export const QUICK_SETUPS: Readonly<Record<QuickSetupKind, Setup>> = {
   geyser: {
     tunnelType: 'nethernet', // for Bedrock players
     isInstalled: isGeyserServer,
+    isPart: isGeyserOrFloodgate,
     install: installGeyser,
     obstacleOf: geyserObstacle,
     connect: connectGeyser,
@@ -111,7 +115,21 @@ export const QUICK_SETUPS: Readonly<Record<QuickSetupKind, Setup>> = {
   voicechat: {
     tunnelType: 'mc-simple-voice-chat',
     isInstalled: hasVoiceChat,
+    isPart: isVoiceChat,
     install: installVoiceChat,
     connect: connectVoiceChat,
   },
 };
+
+/** Installs the content, or enables it if the user has disabled it. */
+export async function provideContent(kind: QuickSetupKind, server: ServerRecord): Promise<void> {
+  const { isInstalled, isPart, install } = QUICK_SETUPS[kind];
+  if (!isInstalled(server)) return install(server);
+  const { serverType, required_mods = [], selectedPlugins = [] } = server;
+  const rows = serverType === 'paper' ? selectedPlugins : required_mods;
+  const disabled = rows.filter((row) => row.enabled === false && isPart(row));
+  for (const { fileName = '' } of disabled) {
+    const answer = await host().toggleServerModEnabled({ serverId: server.id, fileName, enable: true });
+    if (!answer.success) throw answer;
+  }
+}

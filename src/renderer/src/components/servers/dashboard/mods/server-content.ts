@@ -35,20 +35,10 @@ const pendingMod = (mod: ContentKey & Pick<InstalledContent, 'name' | 'fileName'
   isEnabled: true,
 });
 
-/** Sends the user's own ".jar" files to the host, and tells the user about failures. */
-export async function importFiles(server: ServerRecord, files: readonly File[]): Promise<void> {
-  const rejected = files.filter((file) => !isJar(file)).map(({ name }) => name);
-  if (rejected.length > 0) {
-    toast.error(t(`${TEXTS}.onlyJarSupported`), {
-      description: t(`${TEXTS}.rejectedFiles`, { files: rejected.join(', ') }),
-    });
-    return;
-  }
-  const filePaths = files.map((file) => host().files.getLocalPath(file)).filter(Boolean);
-  if (filePaths.length === 0) {
-    toast.error(t(`${TEXTS}.unableToResolvePath`));
-    return;
-  }
+/** Adds the user's own ".jar" files to the server. Throws if one of them is refused; then none is added. */
+async function importFiles(server: ServerRecord, files: readonly File[]): Promise<void> {
+  const filePaths = files.map((file) => host().files.getLocalPath(file));
+  if (!filePaths.every(Boolean)) throw new Error(t(`${TEXTS}.unableToResolvePath`));
   const count = filePaths.length;
   const mods = files.map(({ name: fileName }) => {
     const name = fileName.replace(/\.jar$/i, '');
@@ -62,8 +52,21 @@ export async function importFiles(server: ServerRecord, files: readonly File[]):
     if (!answer.success) throw answer;
     toast.success(t(`${TEXTS}.importSuccess`, { count }), { id });
   } catch (problem) {
-    toastFailure(t(`${TEXTS}.importFailed`), problem, { id });
+    toast.dismiss(id);
+    throw problem;
   }
+}
+
+/** Adds files that the user has dropped on the tab, and tells the user about failures. */
+export async function importDroppedFiles(server: ServerRecord, files: readonly File[]): Promise<void> {
+  const rejected = files.filter((file) => !isJar(file)).map(({ name }) => name);
+  if (rejected.length > 0) {
+    toast.error(t(`${TEXTS}.onlyJarSupported`), {
+      description: t(`${TEXTS}.rejectedFiles`, { files: rejected.join(', ') }),
+    });
+    return;
+  }
+  await importFiles(server, files).catch((problem) => toastFailure(t(`${TEXTS}.importFailed`), problem));
 }
 
 export async function switchMod(server: ServerRecord, mod: InstalledContent, enable: boolean): Promise<void> {
