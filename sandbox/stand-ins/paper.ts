@@ -31,6 +31,9 @@ const CHANNELS: Readonly<Record<string, string>> = {
   '1.13-pre7': 'ALPHA',
 };
 
+/** These versions also have a jar for developers of plugins, in which many plugins fail. */
+const HAS_DEVELOPER_JAR = /^1\.(?:17|18|19|20(?!\.[56]))/;
+
 /** Refuses clients whose user agent does not name the program and a contact. */
 const known = (answer: Answer): Answer => {
   return (request, params) => {
@@ -55,7 +58,11 @@ const sha256 = (data: Buffer | string) => createHash('sha256').update(data).dige
 export function paper() {
   const describe = async (version: string, id: number) => {
     const name = `paper-${version}-${id}.jar`;
-    const jar = await serverJar(name);
+    const download = async (file: string) => {
+      const jar = await serverJar(file);
+      const checksums = { sha256: sha256(jar) };
+      return { name: file, checksums, size: jar.length, url: `${standIn.url}/v1/objects/${file}` };
+    };
     const time = new Date(Date.UTC(2025, 0, 1) + id * 3_600_000).toISOString();
     return {
       id,
@@ -65,12 +72,10 @@ export function paper() {
         { sha: sha256(name).slice(0, 40), time, message: `Fix what build ${id - 1} broke\n\nDetails.` },
       ],
       downloads: {
-        'server:default': {
-          name,
-          checksums: { sha256: sha256(jar) },
-          size: jar.length,
-          url: `${standIn.url}/v1/objects/${name}`,
-        },
+        ...(HAS_DEVELOPER_JAR.test(version) && {
+          'server:mojang': await download(`paper-mojmap-${version}-${id}.jar`),
+        }),
+        'server:default': await download(name),
       },
     };
   };

@@ -95,12 +95,10 @@ const newest = (builds: readonly PaperBuild[]): PaperBuild | undefined =>
     undefined,
   );
 
-/**
- * Returns the requested build. Without a request the newest stable build, and for a missing build the newest of all.
- */
+/** Returns the requested build. If there is none, the newest stable build, or the newest of all. */
 function chooseBuild(builds: readonly PaperBuild[], wanted: number | undefined): PaperBuild | undefined {
-  if (wanted !== undefined) return builds.find(({ id }) => id === wanted) ?? newest(builds);
-  return newest(builds.filter(({ channel }) => isFinishedPaperBuild(channel))) ?? newest(builds);
+  const requested = builds.find(({ id }) => id === wanted);
+  return requested ?? newest(builds.filter(({ channel }) => isFinishedPaperBuild(channel))) ?? newest(builds);
 }
 
 export async function resolvePaperBuild(
@@ -112,7 +110,8 @@ export async function resolvePaperBuild(
   const builds = await fetchJson(url, (status) => `Paper API ${status}: ${url}`, signal);
   const chosen = Array.isArray(builds) ? chooseBuild(builds as PaperBuild[], build ?? undefined) : undefined;
   if (!chosen) throw new Error(`No Paper builds found for Minecraft ${version}`);
-  const [jar] = Object.values(chosen.downloads ?? {});
+  // Some builds also offer a jar for developers.
+  const jar = chosen.downloads?.['server:default'];
   if (!jar?.url) throw new Error(`No download URL for Paper ${version} build ${chosen.id}`);
   const { url: downloadUrl, size, checksums } = jar;
   return { downloadUrl, digests: { sha256: checksums?.sha256 }, size, build: chosen.id, version };

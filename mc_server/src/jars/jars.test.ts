@@ -63,7 +63,8 @@ describe('a vanilla version', () => {
 describe('a Paper build', () => {
   test.each([
     ['the one asked for', '1.21.4', 230, 230],
-    ['the newest when that one does not exist', '1.21.10', 999, 130],
+    ['the newest stable one when that one does not exist', '1.21.10', 999, 129],
+    ['never the jar for developers', '1.18.2', undefined, 388],
     ['the newest stable one when none was named', '1.21.10', undefined, 129],
     ['the newest while none is stable', '1.21.11', null, 17],
   ])('is %s', async (_, version, wanted, build) => {
