@@ -1,6 +1,9 @@
 import { readFile, unlink } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import type { FastifyInstance } from 'fastify';
+import { codeOf } from '#node/errors';
+import { FailureError, knownFailureOf } from '#node/failure';
+import { checkFolderExists, folderState } from '#node/folders/folder-state';
 import { isWithin } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
@@ -29,19 +32,25 @@ function playerDataFiles(playerId: string): string[] {
 
 const iconFile = () => join(config().serverDir, 'server-icon.png');
 
-/** Deletes a player's files in a world and returns the paths of the deleted ones. */
+/** Deletes a player's files in a world and returns their paths. Throws if one of them may still be there. */
 export async function deletePlayerFiles(playerId: string, worldName: string): Promise<string[]> {
   const { serverDir } = config();
-  const world = join(serverDir, worldName);
+  const world = resolve(serverDir, worldName);
   if (!isWithin(world, serverDir)) throw new Refusal(400, 'invalid worldName');
   if (/[/\\]/.test(playerId)) throw new Refusal(400, 'invalid playerId');
+  // The world may be a link to another drive. A new server has no world yet.
+  if ((await folderState(world)) !== 'deleted') await checkFolderExists(world);
   const deleted: string[] = [];
   for (const path of playerDataFiles(playerId).map((file) => join(world, file))) {
-    const isDeleted = await unlink(path).then(
-      () => true,
-      () => false, // usually because the file does not exist
-    );
-    if (isDeleted) deleted.push(path);
+    try {
+      await unlink(path);
+      deleted.push(path);
+    } catch (error) {
+      if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) continue;
+      throw knownFailureOf(error)
+        ? error
+        : new FailureError('playerFileNotDeleted', { path }, { cause: error });
+    }
   }
   return deleted;
 }

@@ -4,6 +4,7 @@ import { codeOf, messageOf } from '#node/errors';
 import { readGameText } from '#node/game-text';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
+import { isBanInForce } from '#shared/rules/bans';
 import { editJsonList } from '#shared/rules/json-list';
 import type { PlayerRow } from '#shared/types/control/players';
 import { config } from '../configuration';
@@ -57,9 +58,11 @@ export const gameTime = (time: number): string =>
 
 export const sameName = (one = '', other = ''): boolean => one.toLowerCase() === other.toLowerCase();
 
-/** `permissions.json` also contains players who are not operators. */
-export const isOnList = (name: ListFile, { permission }: PlayerRow): boolean =>
-  name !== 'permissions.json' || permission === 'operator';
+/** `permissions.json` also contains players who are not operators, and `banned-players.json` bans that have ended. */
+export function isOnList(name: ListFile, row: PlayerRow, now = Date.now()): boolean {
+  if (name === 'permissions.json') return row.permission === 'operator';
+  return name !== 'banned-players.json' || isBanInForce(row, now);
+}
 
 /** For reading only: an unreadable list counts as empty. */
 export const readJsonList = async (name: ListFile): Promise<readonly PlayerRow[]> =>

@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readGameText } from '#node/game-text';
+import type { PlayerRow } from '#shared/types/control/players';
 import { config } from '../configuration';
 import { readServerProperty } from '../files';
 
@@ -18,6 +19,13 @@ const FOREIGN_IDS: Readonly<Record<IdSource, RegExp>> = {
 };
 
 export const isForeignId = (uuid = '', source: IdSource): boolean => FOREIGN_IDS[source].test(uuid);
+
+/**
+ * Whether another account may have the name by now. The game asks for an account's id again after this time. Ids that
+ * are not of accounts cannot be looked up.
+ */
+export const mayBeOutdated = ({ uuid = '', expiresOn = '' }: PlayerRow): boolean =>
+  /^.{14}4/.test(uuid) && Date.parse(expiresOn) <= Date.now();
 
 /** Whether the settings or the mods of the server connect it to a proxy that checks the players' accounts. */
 async function isBehindProxy(): Promise<boolean> {

@@ -1,3 +1,5 @@
+import { rmSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { offlineUuid } from '#node/offline-player';
 import { parsePlayerCommand } from '#shared/rules/player-commands';
@@ -12,6 +14,7 @@ let service: TestService;
 const file = (name: string) => JSON.parse(tree(setup.serverDir)[name] ?? 'null');
 const modify = (command: string, isBedrock?: boolean) =>
   service.post('/players/modify', { command, isBedrock });
+const accountId = (name: string) => playerId(name).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 const done = { status: 200, body: { success: true } };
 
 async function play(edition: 'java' | 'bedrock' = 'java'): Promise<ConsoleWatch> {
@@ -75,8 +78,7 @@ describe('a service', () => {
   });
 
   test('refuses a player id that does not belong to the name', async () => {
-    const profile = playerId('Mara');
-    const uuid = profile.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+    const [profile, uuid] = [playerId('Mara'), accountId('Mara')];
     const files = { 'usercache.json': '[{"name":"Bo","uuid":"1-2","xuid":"25"},{"name":"Mara","uuid":"1"}]' };
     put(setup.serverDir, files);
     const claim = (player: string, playerId: string, isBedrock = false) =>
@@ -131,6 +133,49 @@ describe('a service', () => {
       expect(file('whitelist.json')).toEqual(expect.arrayContaining([...zoe, row(floodgate, '.Al')]));
       expect(file('whitelist.json')).toHaveLength(zoe.length + 1);
     }
+  });
+
+  test('gives rights to the account that has the name now', async () => {
+    const own = accountId('Zoe');
+    const former = 'bbbbbbbb-0000-4000-8000-000000000002';
+    const [past, future] = ['2020-01-05 12:34:56 +0000', '2999-01-05 12:34:56 +0100'];
+    for (const [cached, isAnswered, outcome] of [
+      [{ uuid: former, expiresOn: past }, true, own],
+      [{ uuid: former, expiresOn: past }, false, former],
+      [{ uuid: former, expiresOn: future }, true, former],
+      [{ uuid: offlineUuid('Zoe'), expiresOn: past }, false, 'serviceSilent'],
+    ] as const) {
+      put(setup.serverDir, {
+        'usercache.json': JSON.stringify([{ ...cached, name: 'Zoe' }]),
+        'whitelist.json': '[]',
+      });
+      setup.minecraft.behave(isAnswered ? {} : { refuse: 'connection' });
+      const answer = await modify('whitelist add Zoe');
+      expect(file('whitelist.json')[0]?.uuid ?? answer.body.failure.code).toBe(outcome);
+    }
+    setup.minecraft.behave();
+    setup.minecraft.requests.length = 0;
+    put(setup.serverDir, { 'usercache.json': JSON.stringify([{ name: 'Zoe', uuid: own, expiresOn: past }]) });
+    for (const command of ['op Zoe', 'ban Zoe']) expect(await modify(command)).toEqual(done);
+    expect([file('usercache.json'), setup.minecraft.requests]).toMatchObject([{ length: 1 }, { length: 1 }]);
+  });
+
+  test('replaces bans that have ended or will end', async () => {
+    const row = (name: string, expires: string) => ({ uuid: accountId(name), name, expires });
+    const rows = [row('Eve', '2020-01-05 12:34:56 +0000'), row('Bo', '2999-01-05 12:34:56 +0000')];
+    put(setup.serverDir, {
+      'banned-players.json': JSON.stringify(rows),
+      'usercache.json': JSON.stringify(rows.map(({ uuid, name }) => ({ uuid, name }))),
+    });
+    expect((await service.get('/players/banned')).body.players).toEqual([rows[1]]);
+    expect(await modify('ban Eve')).toEqual(done);
+    expect(file('banned-players.json')).toMatchObject([rows[1], { name: 'Eve', expires: 'forever' }]);
+    const watch = await play();
+    expect(await modify('ban Bo')).toEqual(done);
+    await watch.until(/Banned Bo/);
+    expect(await modify('ban Eve')).toEqual(done);
+    await watch.until(/already banned/);
+    expect(file('banned-players.json')).toMatchObject([{ name: 'Eve' }, { name: 'Bo', expires: 'forever' }]);
   });
 
   test.each([
@@ -287,6 +332,26 @@ describe('a service', () => {
     expect((await remove('Bo', '../1')).body).toEqual({ error: 'invalid playerId' });
     expect((await remove('Bo%0Astop', '1')).body).toEqual({ error: 'invalid player name' });
     expect(tree(setup.serverDir)).toEqual(files);
+  });
+
+  test('keeps a player in the lists whose files cannot be deleted', async () => {
+    const rows = '[{"uuid":"1","name":"Bo"}]';
+    const drive = join(setup.folder, 'drive');
+    put(setup.serverDir, { 'usercache.json': rows, 'ops.json': rows });
+    symlinkSync(join(drive, 'world'), join(setup.serverDir, 'world'), 'junction');
+    const remove = () => service.request('DELETE', '/players/Bo', { playerId: '1' });
+    expect((await remove()).body.failure).toMatchObject({ code: 'folderMissing' }); // the drive is away
+    put(drive, { 'world/playerdata/1.dat': '', 'world/stats/1.json/in-the-way': '' });
+    expect((await remove()).body.failure).toMatchObject({ code: 'playerFileNotDeleted' });
+    expect([file('usercache.json'), file('ops.json')]).toEqual([JSON.parse(rows), JSON.parse(rows)]);
+    rmSync(join(drive, 'world/stats'), { recursive: true });
+    expect(await remove()).toEqual(done);
+    expect([file('usercache.json'), file('ops.json'), tree(drive)]).toEqual([[], [], {}]);
+
+    put(drive, { 'playerdata/1.dat': 'of two servers' });
+    put(setup.serverDir, { 'usercache.json': rows, 'server.properties': 'level-name=../drive' });
+    expect((await remove()).body.failure).toEqual({ code: 'playerFilesOutside', values: { folder: drive } });
+    expect([file('usercache.json'), tree(drive)]).toEqual([[], { 'playerdata/1.dat': 'of two servers' }]);
   });
 
   test('deletes a player after they have left, so that the game does not save them again', async () => {

@@ -1,11 +1,15 @@
+import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { FailureError } from '#node/failure';
-import { requestJson } from '#node/http';
+import { FailureError, knownFailureOf } from '#node/failure';
+import { HttpError, requestJson } from '#node/http';
 import { offlineUuid } from '#node/offline-player';
+import { isWithin } from '#node/paths';
 import { services } from '#node/services';
+import { isBanInForce } from '#shared/rules/bans';
 import { buildPlayerConsoleCommand, nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
 import type { PlayerRow } from '#shared/types/control/players';
+import { config } from '../configuration';
 import { getOnlinePlayers } from '../console';
 import { deletePlayerFiles, readServerProperty } from '../files';
 import { isServerRunning, sendServerCommand } from '../game';
@@ -19,7 +23,7 @@ import {
   removeFromList,
   sameName,
 } from './lists';
-import { findIdSource, isForeignId } from './player-ids';
+import { findIdSource, isForeignId, mayBeOutdated } from './player-ids';
 
 /** A player's name without surrounding spaces, valid in lists and commands. */
 export function checkedName(name: string): string {
@@ -45,14 +49,16 @@ const withoutDashes = (uuid: string): string => uuid.replaceAll('-', '').toLower
 const withDashes = (uuid: string): string =>
   uuid.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
 
-/** Asks the game vendor for the id of a player. */
+/** Asks the game vendor for the id of a player. Returns undefined if no account has the name. */
 async function lookupProfileUuid(name: string): Promise<string | undefined> {
   try {
     const url = `${services().minecraftProfiles}/users/profiles/minecraft/${encodeURIComponent(name)}`;
-    const { id } = (await requestJson(url)) as { readonly id: string };
-    return withDashes(id);
-  } catch {
-    return undefined;
+    const profile = (await requestJson(url)) as { readonly id?: string } | undefined;
+    return profile?.id && withDashes(profile.id);
+  } catch (error) {
+    if (error instanceof HttpError && [400, 404].includes(error.status)) return undefined;
+    if (knownFailureOf(error)) throw error;
+    throw new FailureError('serviceSilent', { service: 'Minecraft' }, { cause: error });
   }
 }
 
@@ -72,16 +78,30 @@ async function identify(name: string, isBedrock: boolean, claimedId?: string): P
     return cached;
   }
   const source = await findIdSource();
-  const cached = (await findCached(name, 'uuid')).find(({ uuid }) => !isForeignId(uuid, source));
   // A server that makes ids from names accepts any name, so there is no id to compare.
   const isClaimed = (uuid = '') =>
     claimedId === undefined || source === 'names' || withoutDashes(uuid) === withoutDashes(claimedId);
-  if (cached && isClaimed(cached.uuid)) return cached;
-  const uuid = source === 'names' ? offlineUuid(name) : await lookupProfileUuid(name);
+  const cached = (await findCached(name, 'uuid')).filter(
+    ({ uuid }) => !isForeignId(uuid, source) && isClaimed(uuid),
+  );
+  const current = cached.find((row) => !mayBeOutdated(row));
+  if (current) return current;
+  const [outdated] = cached;
+  const uuid =
+    source === 'names'
+      ? offlineUuid(name)
+      : await lookupProfileUuid(name).catch((error) => {
+          if (!outdated) throw error;
+        });
+  if (!uuid && outdated) return outdated;
   if (!uuid) throw new FailureError('playerNotFound', { player: name });
   if (!isClaimed(uuid)) throw new FailureError('playerIsSomebodyElse', { player: name });
   const row = { uuid, name, expiresOn: gameTime(Date.now() + CACHED_MS) };
-  await putOnList('usercache.json', row, false);
+  await addToList('usercache.json', row, {
+    isPresent: () => false,
+    replaces: (other) =>
+      other.uuid === uuid || (sameName(other.name, name) && isForeignId(other.uuid, source)),
+  });
   return row;
 }
 
@@ -165,6 +185,8 @@ export async function modifyPlayerList(
   const gameCommand = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
   const tellGame = () => sendToRunningGame(cmd === 'ban' ? `${gameCommand} ${reason}`.trim() : gameCommand);
   const reload = reloadCommand(list, isBedrock);
+  // The game refuses to ban a player who is banned for a time.
+  if (cmd === 'ban' && (await isBannedForTime(name))) sendToRunningGame(`pardon ${nameInCommand(name)}`);
   if (!reload) tellGame();
   if (player) await putOnList(file, list.rowOf({ ...player, name }, isBedrock, reason), isBedrock);
   else await takeOffList(file, name, isBedrock);
@@ -174,6 +196,11 @@ export async function modifyPlayerList(
   // Bedrock's command would remove all players who have had this name.
   if (!isBedrock || list !== LISTS.whitelist) tellGame();
 }
+
+const isBannedForTime = async (name: string): Promise<boolean> =>
+  (await readJsonList('banned-players.json')).some(
+    (row) => sameName(row.name, name) && !isBanInForce(row, Number.POSITIVE_INFINITY),
+  );
 
 async function takeOffList(file: ListFile, name: string, isBedrock: boolean): Promise<void> {
   const idOf = ({ uuid, xuid }: PlayerRow) => (isBedrock ? xuid : uuid);
@@ -187,40 +214,51 @@ async function takeOffList(file: ListFile, name: string, isBedrock: boolean): Pr
   await removeFromList(file, (row) => isSamePlayer(row) && isOnList(file, row));
 }
 
-/** Adds a player to a list, in place of rows that no longer let the player in or give no rights. */
-export async function putOnList(file: ListFile, row: PlayerRow, isBedrock: boolean): Promise<void> {
+/** Adds a player to a list, in place of rows that do not apply, or not for ever. */
+async function putOnList(file: ListFile, row: PlayerRow, isBedrock: boolean): Promise<void> {
   const source = isBedrock ? 'accounts' : await findIdSource();
   // Bedrock's allowlist may contain names without ids.
   const isSame = ({ uuid, xuid, name }: PlayerRow) =>
     isBedrock ? (xuid ? xuid === row.xuid : sameName(name, row.name)) : uuid === row.uuid;
+  const isLasting = (other: PlayerRow) => isOnList(file, other, Number.POSITIVE_INFINITY);
   await addToList(file, row, {
-    isPresent: (other) => isSame(other) && isOnList(file, other),
+    isPresent: (other) => isSame(other) && isLasting(other),
     replaces: (other) =>
-      isSame(other) ? !isOnList(file, other) : other.name === row.name && isForeignId(other.uuid, source),
+      isSame(other) ? !isLasting(other) : other.name === row.name && isForeignId(other.uuid, source),
   });
 }
 
 const LONGEST_LEAVE_MS = 5000;
 const STEP_MS = 100;
 
-/** Kicks a player and waits until the game has saved their data, which would otherwise restore deleted files. */
+/** Kicks a player and waits until the game has saved their data, which would otherwise replace deleted files. */
 async function kick(name: string): Promise<void> {
   sendToRunningGame(`kick ${nameInCommand(name)} Player data has been deleted.`);
   const isOnline = () => isServerRunning() && getOnlinePlayers().some((player) => sameName(player, name));
   if (!isOnline()) return;
   for (let waited = 0; isOnline() && waited < LONGEST_LEAVE_MS; waited += STEP_MS) await sleep(STEP_MS);
+  if (isOnline()) throw new FailureError('playerStillPlays', { player: name });
   await sleep(3 * STEP_MS); // the game reports that a player has left just before it saves their data
 }
 
-/** Deletes all data about a player in the server folder. The name may be unknown. */
+/**
+ * Deletes all data about a player in the server folder. The name may be unknown. The lists come last, because they
+ * contain what the user needs to try again.
+ */
 export async function deletePlayerData(
   name: string | undefined,
   playerId: string,
   isBedrock: boolean,
 ): Promise<void> {
   if (/[/\\]/.test(playerId)) throw new Refusal(400, 'invalid playerId');
+  if (name !== undefined) await kick(name);
+  const { serverDir } = config();
+  const world = isBedrock
+    ? undefined
+    : resolve(serverDir, (await readServerProperty('level-name')) || 'world');
+  const isOutside = world !== undefined && !isWithin(world, serverDir);
+  if (world !== undefined && !isOutside) await deletePlayerFiles(playerId, world);
   if (name !== undefined) {
-    await kick(name);
     // The running game keeps its lists in memory and would write them again.
     for (const command of isBedrock ? ['deop'] : ['whitelist remove', 'deop', 'pardon']) {
       sendToRunningGame(`${command} ${nameInCommand(name)}`);
@@ -237,7 +275,6 @@ export async function deletePlayerData(
     const reload = reloadCommand(list, isBedrock);
     if (reload) sendToRunningGame(reload);
   }
-  if (isBedrock) return;
-  const world = (await readServerProperty('level-name')) || 'world';
-  await deletePlayerFiles(playerId, world).catch(() => {}); // a world outside the server folder must not be changed
+  // Other servers may use a world outside the server folder.
+  if (isOutside) throw new FailureError('playerFilesOutside', { folder: world });
 }

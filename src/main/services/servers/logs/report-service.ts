@@ -1,13 +1,13 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { HttpError, requestJson, requestText } from '#node/http';
+import { HttpError, requestJson } from '#node/http';
 import { services } from '#node/services';
+import { upload } from '#node/upload';
 import { application } from '../../../application';
 import { redactLog } from './redaction';
 
 const MAX_LOG_SIZE_BYTES = 25 * 1024 * 1024;
 const REPORT_DAYS = 30;
-const UPLOAD_MS = 30_000;
 
 /** Log texts by name, in display order. */
 export type Logs = ReadonlyMap<string, string>;
@@ -94,13 +94,13 @@ export async function shareLogs(logs: Logs, meta: Readonly<Record<string, unknow
     const { reportId, viewUrl, uploads } = await openReport(site, ready, meta);
     for (const [name, log] of ready) {
       const usual = `${site}/api/reports/${encodeURIComponent(reportId)}/upload/${encodeURIComponent(name)}`;
-      const { url = usual, method = 'PUT', headers } = uploads[name] ?? {};
-      await requestText(url, {
+      const {
+        url = usual,
         method,
-        headers: headers ?? { 'content-type': 'text/plain; charset=utf-8' },
-        body: log,
-        timeoutMs: UPLOAD_MS,
-      });
+        headers = { 'content-type': 'text/plain; charset=utf-8' },
+      } = uploads[name] ?? {};
+      const content = Buffer.from(log);
+      await upload(url, content, content.length, { method, headers });
     }
     return { reportId, viewUrl };
   } catch (error) {

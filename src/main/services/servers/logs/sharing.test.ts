@@ -20,6 +20,8 @@ beforeAll(async () => {
   const files = { 'logs/latest.log': 'Steve[/203.0.113.9:51234] logged in\n', 'logs/empty.log': '' };
   const serverPath = putFiles(join(folder, 'cove'), files);
   await upsertServerInList({ id: 'cove', name: 'Cove', serverPath, serverType: 'paper' });
+  const fullPath = putFiles(join(folder, 'full'), { 'logs/latest.log': 'Done\n' });
+  await upsertServerInList({ id: 'full', name: 'Full', serverPath: fullPath });
   mkdirSync(join(folder, 'new'));
   await upsertServerInList({ id: 'new', name: 'New', serverPath: join(folder, 'new') });
 });
@@ -104,4 +106,17 @@ it('uploads the logs of the application with a server log', async () => {
     has_server_log: true,
     attached_server_name: 'New',
   });
+});
+
+it('uploads the console, which contains what a game did not write to its log', async () => {
+  const { addLogLineToCache } = await import('../live');
+  addLogLineToCache('new', 'Error: Could not find or load main class');
+  addLogLineToCache('full', 'killed');
+  expect(await share('new', 'latest.log')).toMatchObject({ success: true });
+  expect([...(latest()?.logs ?? [])]).toEqual([['minecraft', 'Error: Could not find or load main class']]);
+  await page.ask('upload-app-logs', { serverId: 'full', includeServerLog: true });
+  expect([...(latest()?.logs ?? [])].slice(-2)).toEqual([
+    ['minecraft', 'Done\n'],
+    ['console', 'killed'],
+  ]);
 });

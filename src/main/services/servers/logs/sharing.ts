@@ -9,19 +9,24 @@ import type {
   ShareServerLogOptions,
   UploadAppLogsOptions,
 } from '#shared/types/contract/servers/logs';
+import type { StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { appConsoleLogger } from '../../app/app-log';
 import { collectSystemDiagnosticsReport } from '../../app/diagnostics';
 import { getServerRecord } from '../list';
+import { getLogCacheForServer } from '../live';
 import { readLogEnd, readServerLogFile } from './reading';
 import { type Logs, shareLogs } from './report-service';
 
 const SERVER_LOG = 'minecraft';
+const CURRENT_LOG = 'latest.log';
 const SOME_SERVER = 'Minecraft Server';
+
+type NamedLog = readonly [name: string, log: string];
 
 /** Adds extra logs; one with the same name replaces the earlier log. */
 const withExtraLogs = (
-  logs: readonly (readonly [name: string, log: string])[],
+  logs: readonly NamedLog[],
   extraLogs: Readonly<Record<string, unknown>> = {},
 ): Map<string, string> =>
   new Map([
@@ -31,19 +36,38 @@ const withExtraLogs = (
     ),
   ]);
 
-interface FoundLog {
-  readonly content: string;
+/**
+ * A log file of a server. The current log comes with the last lines of the console: some games write no log file, and
+ * none writes everything to it.
+ */
+async function readLogs(
+  { id, serverPath = '' }: StoredServer,
+  fileName: string,
+  category?: LogCategory,
+): Promise<readonly NamedLog[]> {
+  const read = await readServerLogFile(serverPath, fileName, category);
+  const consoleLines = fileName === CURRENT_LOG ? getLogCacheForServer(id).join('\n') : '';
+  if (read.success && read.content.trim()) {
+    return [
+      [SERVER_LOG, read.content],
+      ['console', consoleLines],
+    ];
+  }
+  if (consoleLines.trim()) return [[SERVER_LOG, consoleLines]];
+  throw new Error(read.success ? 'Failed to read log file' : read.error);
+}
+
+interface FoundLogs {
+  readonly logs: readonly NamedLog[];
   readonly serverName?: string;
   readonly serverType?: string;
 }
 
-async function findLog(serverId: string, fileName: string, category?: LogCategory): Promise<FoundLog> {
+async function findLogs(serverId: string, fileName: string, category?: LogCategory): Promise<FoundLogs> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) throw new Error('Server not found');
-  const read = await readServerLogFile(server.serverPath, fileName, category);
-  if (!read.success) throw new Error(read.error);
-  if (!read.content) throw new Error('Failed to read log file');
-  return { content: read.content, serverName: server.name, serverType: server.serverType };
+  const logs = await readLogs(server, fileName, category);
+  return { logs, serverName: server.name, serverType: server.serverType };
 }
 
 /** Uploads a server log and returns its link. */
@@ -55,10 +79,10 @@ export function shareServerLog(
 ): Promise<LogReportResult> {
   const share = async () => {
     if (!serverId || !fileName) throw new Error('Server ID and file name are required');
-    const found: FoundLog = customContent
-      ? { content: customContent }
-      : await findLog(serverId, fileName, category);
-    return shareLogs(withExtraLogs([[SERVER_LOG, found.content]], extraLogs), {
+    const found: FoundLogs = customContent
+      ? { logs: [[SERVER_LOG, customContent]] }
+      : await findLogs(serverId, fileName, category);
+    return shareLogs(withExtraLogs(found.logs, extraLogs), {
       server_name: serverName || found.serverName || SOME_SERVER,
       server_type: serverType || found.serverType || 'vanilla',
       file_name: fileName,
@@ -85,16 +109,15 @@ const APP_LOGS: Readonly<Record<string, () => Promise<string>>> = {
   playit: readTunnelLog,
 };
 
-/** The current log of a server with the server's name; undefined for an unknown server. */
-async function readCurrentLog(
+/** The current logs of a server with the server's name; undefined for an unknown server. */
+async function readCurrentLogs(
   serverId: string,
-): Promise<{ readonly name: string; readonly log: string } | undefined> {
+): Promise<{ readonly name: string; readonly logs: readonly NamedLog[] } | undefined> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) return undefined;
-  const { name = SOME_SERVER, serverPath } = server;
-  const read = await readServerLogFile(serverPath, 'latest.log');
-  const log = read.success && read.content.trim() ? read.content : undefined;
-  return { name, log: log ?? `[Server Log] No latest.log found for server ${name}.` };
+  const { name = SOME_SERVER } = server;
+  const missing: NamedLog = [SERVER_LOG, `[Server Log] No latest.log found for server ${name}.`];
+  return { name, logs: await readLogs(server, CURRENT_LOG).catch(() => [missing]) };
 }
 
 /** Uploads the application's logs for support. */
@@ -110,7 +133,7 @@ export function uploadAppLogs({
     const logs = withExtraLogs(own, extraLogs);
     const server =
       includeServerLog && serverId
-        ? await readCurrentLog(serverId).catch((error) => {
+        ? await readCurrentLogs(serverId).catch((error) => {
             console.warn(
               '[QuorlLogsApi] Failed to attach server latest.log to app report:',
               messageOf(error),
@@ -118,7 +141,7 @@ export function uploadAppLogs({
             return undefined;
           })
         : undefined;
-    if (server) logs.set(SERVER_LOG, server.log);
+    for (const [name, log] of server?.logs ?? []) logs.set(name, log);
     return shareLogs(logs satisfies Logs, {
       type: 'app-support-diagnostics',
       has_server_log: logs.has(SERVER_LOG),

@@ -22,10 +22,11 @@ function checkedName(player: string): string {
   return player.trim();
 }
 
-/** Finds a server whose folder can be changed. */
+/** Finds a server whose folder can be changed. Other members get no changes from a copy that was never started. */
 async function findChangeableServer(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) throw new Error('Server path not found');
+  if (server.multihostSetupPending) throw new FailureError('playersOfNewCopy', { server: server.name });
   await checkFolderTakesChanges(server);
   return server;
 }

@@ -87,6 +87,14 @@ it('changes the player lists of a stopped and a running server, and adds no othe
   expect(JSON.parse(read('ops.json'))).toEqual([]);
 });
 
+it('refuses changes that the other members of a shared server would not get', async () => {
+  await setup.addServer('new', { multihostSetupPending: true });
+  const command = 'whitelist add Mara';
+  expect(await ask('modify-player', { serverId: 'new', command })).toMatchObject({
+    failure: { code: 'playersOfNewCopy', values: { server: 'new' } },
+  });
+});
+
 it('reports why a moving or missing folder cannot be changed', async () => {
   const { writeServerProperties } = await import('../properties');
   (await import('../../content/installed')).registerInstalledContentHandlers();

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { FailureError } from '#node/failure';
+import { checkFolderExists } from '#node/folders/folder-state';
 import { readTextWithTimeout } from '#node/folders/folder-timeout';
 import { readServerPropertiesIn, SERVER_PROPERTIES, writeServerPropertiesIn } from '#node/game-text';
 import { KeyedQueue } from '#node/serial-queue';
@@ -48,8 +49,12 @@ function setCachedServerProperties(server: Pick<ServerFolder, 'id' | 'serverType
   sendToRenderer('SERVER_PROPERTIES_UPDATED', { serverId, properties });
 }
 
-export const readServerProperties = (serverPath: string): Promise<string> =>
-  readServerPropertiesIn(serverPath, readTextWithTimeout);
+/** The text of a server's file, empty if there is none. Throws if the whole folder is missing. */
+export async function readServerProperties(serverPath: string): Promise<string> {
+  const text = await readServerPropertiesIn(serverPath, readTextWithTimeout);
+  if (text === '') await checkFolderExists(serverPath);
+  return text;
+}
 
 /** Thrown if the file has changed since it was read for an edit. */
 class ChangedMeanwhile extends Error {}
@@ -61,12 +66,12 @@ class ChangedMeanwhile extends Error {}
 async function write(server: ServerFolder, text: string, before?: string): Promise<string> {
   const { id, serverPath } = server;
   const record = await getServerRecord(id);
+  await checkFolderTakesChanges({ id, name: record?.name ?? id, serverPath });
   const content = propertiesTextFor(
     record ?? server,
     text,
     before ?? (await readServerProperties(serverPath)),
   );
-  await checkFolderTakesChanges({ id, name: record?.name ?? id, serverPath });
   const service = getMcConnectionForDir(serverPath);
   if (service) {
     // A running control service also changes this file, so it has to do the write.

@@ -44,6 +44,6 @@ it('contains the configuration, the progress and the failure', () => {
 it('describes a creation that has not started', () => {
   const report = installReport({ config: CONFIG }, NOW);
   expect(report).toContain('`unassigned`');
-  expect(report).toContain('- No step messages recorded.');
+  expect(report).toContain('- Step 3: **[WAITING]** Setting up Playit.gg tunnel');
   expect(report).not.toContain('## Error Details');
 });

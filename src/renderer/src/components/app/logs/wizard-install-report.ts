@@ -4,7 +4,12 @@ import { formatPhrase } from '#shared/texts/phrase';
 import { formatStage } from '#shared/texts/stages';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { host } from '../../../lib/host';
-import { type InstallFailure, type InstallState, statusOfStep } from '../../../stores/install-state';
+import {
+  defaultSteps,
+  type InstallFailure,
+  type InstallState,
+  statusOfStep,
+} from '../../../stores/install-state';
 import { MIN_RAM } from '../../servers/wizard/performance/ram-rules';
 import type { CreationInView } from './creation-in-view';
 
@@ -58,17 +63,13 @@ function contentLines(config: WizardConfig): readonly string[] {
   ];
 }
 
-function stepLines(install: InstallState | undefined): readonly string[] {
-  const steps = install?.startupSteps.map((step, index) => {
-    const status = statusOfStep(install, index);
+function stepLines({ config, install }: CreationInView): readonly string[] {
+  const steps = (install?.startupSteps ?? defaultSteps(config)).map((step, index) => {
+    const status = install ? statusOfStep(install, index) : 'waiting';
     const end = status === 'error' ? ' - Server setup failed' : '';
     return `- Step ${index + 1}: **[${status.toUpperCase()}]** ${formatStage(step)}${end}`;
   });
-  return [
-    '## Wizard Steps Progress',
-    `- **Current Step Index**: ${install?.currentStep ?? 0}`,
-    ...(steps ?? ['- No step messages recorded.']),
-  ];
+  return ['## Wizard Steps Progress', `- **Current Step Index**: ${install?.currentStep ?? 0}`, ...steps];
 }
 
 function failureLines({ message, failure, errorInfo }: InstallFailure): readonly string[] {
@@ -104,7 +105,7 @@ export const installReport = ({ config, install }: CreationInView, now = new Dat
     '',
     ...contentLines(config),
     '',
-    ...stepLines(install),
+    ...stepLines({ config, install }),
     ...(install?.failure ? failureLines(install.failure) : []),
   ].join('\n');
 

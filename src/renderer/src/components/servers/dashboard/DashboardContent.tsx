@@ -3,7 +3,7 @@ import { Navigate, useNavigate, useSearchParams } from 'react-router';
 import { useServerInfo } from '../../../hooks/server-hooks';
 import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useServerListStore } from '../../../stores/useServerListStore';
+import { selectIsListKnown, useServerListStore } from '../../../stores/useServerListStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
@@ -17,9 +17,7 @@ export function DashboardContent() {
   const [route] = useSearchParams();
   const serverId = route.get('serverId');
   const server = useServerInfo(serverId);
-  const isListKnown = useServerListStore(
-    ({ servers, serverListMarker }) => servers.length > 0 || serverListMarker !== null,
-  );
+  const isListKnown = useServerListStore(selectIsListKnown);
   useEffect(() => {
     if (serverId) useUIStateStore.getState().setSelectedServerId(serverId);
   }, [serverId]);

@@ -10,6 +10,7 @@ import { ROUTES } from '../../../lib/routes';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { navigateWithDashboardLeaveGuard, useUIStateStore } from '../../../stores/useUIStateStore';
 import { GeyserConfigPrompt } from '../../network/geyser/GeyserConfigPrompt';
+import { RestartNotice } from '../../network/reachability/RestartNotice';
 import { TakenTunnelNotice } from '../../network/reachability/TakenTunnelNotice';
 import { LoadingState } from '../../ui/LoadingState';
 import { MissingTunnelNotice } from '../creation/MissingTunnelNotice';
@@ -52,7 +53,11 @@ function useControlShortcuts(serverId: string): void {
     'dashboard',
   );
   useRegisterShortcut('dashboard.restart', () => void controlServer(serverId, 'restart'), 'dashboard');
-  useRegisterShortcut('dashboard.kill', () => void controlServer(serverId, 'kill'), 'dashboard');
+  useRegisterShortcut(
+    'dashboard.kill',
+    () => statusNow() !== 'offline' && void controlServer(serverId, 'kill'),
+    'dashboard',
+  );
 }
 
 /** The open tab. Each visit can name a tab, also the same one as before. */
@@ -99,6 +104,7 @@ export function ServerDashboard({ server, askedTab }: Props) {
         openConsole={id === 'console' ? undefined : () => setTab('console')}
       />
       <MissingTunnelNotice server={server} />
+      <RestartNotice serverId={server.id} />
       <TakenTunnelNotice
         server={server}
         openTunnels={id === 'tunnels' ? undefined : () => setTab('tunnels')}

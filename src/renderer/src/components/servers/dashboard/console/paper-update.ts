@@ -4,8 +4,6 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
-import { controlServer } from '../../shared/server-controls';
-import { isRunningOrStarting, stopCompletely } from '../../shared/stop-completely';
 
 /** The servers whose Paper build is being updated. The update continues when the user leaves the tab. */
 const useUpdatesStore = create<readonly string[]>()(() => []);
@@ -14,16 +12,14 @@ export const useIsPaperUpdating = (serverId: string): boolean =>
   useUpdatesStore((serverIds) => serverIds.includes(serverId));
 
 /**
- * Updates a server to the newest Paper build. A running server is stopped first, and started again even after
- * a failure. Resolves with true when the server has the newest build.
+ * Updates a server to the newest Paper build. The host restarts a running server. Resolves with true when the
+ * server has the newest build.
  */
 export async function updatePaper(serverId: string): Promise<boolean> {
   if (useUpdatesStore.getState().includes(serverId)) return false;
   useUpdatesStore.setState((serverIds) => [...serverIds, serverId], true);
-  const wasUp = isRunningOrStarting(serverId);
   let isNewest = false;
   try {
-    if (wasUp) await stopCompletely(serverId);
     const updated = await host().ipc.invoke(IPC_CHANNELS.UPDATE_PAPER_BUILD_TO_LATEST, serverId);
     if (!updated.success) throw updated;
     isNewest = true;
@@ -35,7 +31,5 @@ export async function updatePaper(serverId: string): Promise<boolean> {
   } finally {
     useUpdatesStore.setState((serverIds) => serverIds.filter((id) => id !== serverId), true);
   }
-  // A server that could not be stopped is still running or stopping.
-  if (wasUp && !isRunningOrStarting(serverId)) void controlServer(serverId, 'start');
   return isNewest;
 }

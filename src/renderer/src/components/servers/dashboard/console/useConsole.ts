@@ -3,6 +3,7 @@ import { toast } from 'sonner';
 import { useStore } from 'zustand';
 import { useLiveStatus, useServerInfo } from '../../../../hooks/server-hooks';
 import { useAnnouncedCount } from '../../../../hooks/useAnnouncedCount';
+import { useFolderReturns } from '../../../../hooks/useFolderReturns';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { toastFailure } from '../../../../lib/failure-text';
@@ -38,7 +39,9 @@ export function useConsole(serverId: string) {
   const serverType = useServerInfo(serverId, (server) => server.serverType);
   const status = useLiveStatus(serverId, (live) => live.status);
   const session = useMemo(() => new ConsoleSession(serverId, serverType), [serverId, serverType]);
-  useEffect(() => session.open(), [session]);
+  const folderReturns = useFolderReturns(serverId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the logs of a folder that is back are read again.
+  useEffect(() => session.open(), [session, folderReturns]);
   const { files, selectedFile, lines, insights, isLoading, isFollowing, isTooLarge } = useStore(
     session.store,
   );

@@ -104,7 +104,7 @@ function Chart({ samples, width }: ChartProps) {
   const yOf = (value: number, [low, high]: readonly [number, number]) =>
     bottom - ((bottom - MARGIN.top) * (value - low)) / (high - low || 1);
   const tickOf = ([low, high]: readonly [number, number], tick: number) =>
-    Math.round(low + ((high - low) * tick) / (TICKS.length - 1));
+    low + ((high - low) * tick) / (TICKS.length - 1);
 
   const timeStep = Math.ceil((last * TIME_WIDTH) / (right - MARGIN.left || 1));
   const timePlaces = samples.map((_, place) => place).filter((place) => place % timeStep === 0);
@@ -133,10 +133,10 @@ function Chart({ samples, width }: ChartProps) {
             <g key={tick} className="fill-muted">
               <line x1={MARGIN.left} x2={right} y1={y} y2={y} className="stroke-line" />
               <text x={MARGIN.left - 8} y={y} dominantBaseline="middle" textAnchor="end">
-                {tickOf(series[0].range, tick)}%
+                {Number(tickOf(series[0].range, tick).toFixed(1))}%
               </text>
               <text x={right + 8} y={y} dominantBaseline="middle">
-                {tickOf(series[1].range, tick)}MB
+                {Math.round(tickOf(series[1].range, tick))}MB
               </text>
             </g>
           );

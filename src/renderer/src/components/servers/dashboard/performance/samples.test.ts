@@ -27,6 +27,15 @@ it('adds a live measurement to the chart at the next step, and always updates th
   expect(withPoint(measured, point(3), '30m')).toBe(measured); // this measurement is older than the last one
 });
 
+it('continues after the clock was set back', () => {
+  const before = [0, 5, 10, 15, 20].reduce(
+    (measured, second) => withPoint(measured, point(second), '30m'),
+    NOTHING_MEASURED,
+  );
+  const after = [7, 8, 12].reduce((measured, second) => withPoint(measured, point(second), '30m'), before);
+  expect([seconds(after), after.latest?.cpu]).toEqual([[0, 5, 12], 12]);
+});
+
 it('keeps only the time range, and inserts the history before newer measurements', () => {
   const live = [61, 62].reduce(
     (measured, second) => withPoint(measured, point(second), '1m'),

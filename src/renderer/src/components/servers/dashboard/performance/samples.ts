@@ -44,9 +44,16 @@ const sampleOf = ({ timestamp, cpuUsage, memoryUsage, uptime }: PerformancePoint
 const stepOf = ({ timestamp }: PerformanceSample, scale: TimeScale): number =>
   Math.floor(timestamp / 1000 / TIME_SCALES[scale].step);
 
-/** Adds a measurement, unless it is older than the last one. */
-export function withPoint(before: Performance, point: PerformancePoint, scale: TimeScale): Performance {
+/** Two measurements may arrive in the wrong order, but not so late. */
+const LATEST_ARRIVAL_MS = 10_000;
+
+/** Adds a measurement, unless it is older than the last one. After the clock was set back, later samples are removed. */
+export function withPoint(given: Performance, point: PerformancePoint, scale: TimeScale): Performance {
   const latest = sampleOf(point);
+  const isSetBack = (given.latest?.timestamp ?? 0) - latest.timestamp > LATEST_ARRIVAL_MS;
+  const before: Performance = isSetBack
+    ? { samples: given.samples.filter(({ timestamp }) => timestamp < latest.timestamp) }
+    : given;
   const last = before.samples.at(-1);
   if (last && stepOf(latest, scale) <= stepOf(last, scale)) {
     return latest.timestamp < (before.latest ?? last).timestamp ? before : { ...before, latest };
@@ -67,7 +74,7 @@ export function withHistory(
   const since = last.timestamp - TIME_SCALES[scale].seconds * 1000;
   return {
     samples: [
-      ...earlier.filter(({ timestamp }) => timestamp >= since),
+      ...earlier.filter(({ timestamp }) => timestamp >= since && timestamp <= last.timestamp),
       ...before.samples.filter((sample) => stepOf(sample, scale) > stepOf(last, scale)),
     ],
     latest: before.latest ?? last,

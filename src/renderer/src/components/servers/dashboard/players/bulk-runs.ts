@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
+import { failureText } from '../../../../lib/failure-text';
 import { withVisualOnlyText } from '../../../../lib/visual-only-text';
 import { t } from '../../../../locales/i18n';
 import { changeList, deleteData, type ListChange } from './player-commands';
@@ -24,27 +25,27 @@ function show(serverId: string, run: BulkRun | undefined): void {
   useRuns.setState(runs, true);
 }
 
-/**
- * Runs an action for each player in turn, also after a failure. `work` resolves with the failure, if there is one.
- * Resolves with the number of successes.
- */
+/** Runs an action for each player in turn, also after a failure. `work` resolves with the failure, if there is one. */
 async function forEachPlayer(
   serverId: string,
   players: readonly PlayerEntry[],
   deletes: boolean,
   work: (player: PlayerEntry, current: number) => Promise<unknown>,
-): Promise<number> {
+): Promise<{ readonly succeeded: number; readonly firstProblem?: unknown }> {
   const total = players.length;
   let succeeded = 0;
+  let firstProblem: unknown;
   try {
     for (const [index, player] of players.entries()) {
       show(serverId, { deletes, current: index + 1, total });
-      if (!(await work(player, index + 1))) succeeded++;
+      const problem = await work(player, index + 1);
+      if (problem) firstProblem ??= problem;
+      else succeeded++;
     }
   } finally {
     show(serverId, undefined);
   }
-  return succeeded;
+  return { succeeded, firstProblem };
 }
 
 const isBusy = (serverId: string): boolean => useRuns.getState().has(serverId);
@@ -57,7 +58,7 @@ export async function changeListForAll(
   action: string,
 ): Promise<void> {
   if (players.length === 0 || isBusy(serverId)) return;
-  const succeeded = await forEachPlayer(serverId, players, false, ({ name }) =>
+  const { succeeded, firstProblem } = await forEachPlayer(serverId, players, false, ({ name }) =>
     changeList(serverId, change, name),
   );
   const failed = players.length - succeeded;
@@ -65,12 +66,12 @@ export async function changeListForAll(
     const description = t('dashboard:players.bulkCompletedDesc', { action, count: succeeded });
     toast.success(t('dashboard:players.bulkCompleted'), { description });
   } else if (succeeded > 0) {
-    const description = t('dashboard:players.bulkPartialDesc', { succeeded, failed });
+    const counts = t('dashboard:players.bulkPartialDesc', { succeeded, failed });
+    const description = `${counts} ${failureText(firstProblem)}`;
     toast.warning(t('dashboard:players.bulkPartial'), { description });
   } else {
-    toast.error(t('dashboard:players.bulkFailed'), {
-      description: t('dashboard:players.bulkFailedDesc', { action }),
-    });
+    const description = `${t('dashboard:players.bulkFailedDesc', { action })} ${failureText(firstProblem)}`;
+    toast.error(t('dashboard:players.bulkFailed'), { description });
   }
 }
 
@@ -80,7 +81,7 @@ export async function deleteDataOfAll(serverId: string, players: readonly Player
   const id = toast.loading(t('dashboard:players.bulkDeleteProgress', { current: 0, total }), {
     description: t('dashboard:players.bulkDeleteStarting'),
   });
-  const succeeded = await forEachPlayer(serverId, players, true, (player, current) => {
+  const { succeeded, firstProblem } = await forEachPlayer(serverId, players, true, (player, current) => {
     toast.loading(withVisualOnlyText('', t('dashboard:players.bulkDeleteProgress', { current, total })), {
       id,
       description: withVisualOnlyText('', player.name),
@@ -88,7 +89,7 @@ export async function deleteDataOfAll(serverId: string, players: readonly Player
     return deleteData(serverId, player.id, player.name);
   });
   const failed = total - succeeded;
-  const end = { id, description: undefined };
+  const end = { id, description: firstProblem ? failureText(firstProblem) : undefined };
   if (failed === 0) toast.success(t('dashboard:players.bulkDeleteSuccess', { count: succeeded }), end);
   else if (succeeded > 0) {
     toast.warning(t('dashboard:players.bulkDeletePartial', { succeeded, failed }), end);

@@ -1,9 +1,4 @@
-import { useEffect, useState } from 'react';
-import { toast } from 'sonner';
-import type { ResourcePackChange } from '#shared/types/contract/servers/resource-packs';
-import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { failureText } from '../../../../lib/failure-text';
-import { host } from '../../../../lib/host';
+import { useState } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { ChangedDot } from '../../../ui/ChangedDot';
 import { Checkbox } from '../../../ui/Checkbox';
@@ -15,29 +10,13 @@ import { formatBytes } from './pack-rules';
 import { ResourcePackDialog } from './ResourcePackDialog';
 import { useProperty, useServerSettings } from './settings-context';
 
-const BAD_NEWS: readonly ResourcePackChange['reason'][] = [
-  'removed-by-admin',
-  'expired-cleared',
-  'reupload-failed',
-];
-
 /** The resource pack that players are offered when they join. */
 export function ResourcePackSettings() {
   const { t } = useTranslation('dashboard');
   const { server, changeProperty } = useServerSettings();
-  const { id, resourcePack: pack } = server;
+  const { resourcePack: pack } = server;
   const { value, changed } = useProperty('require-resource-pack');
   const [isOpen, setIsOpen] = useState(false);
-
-  useEffect(
-    () =>
-      host().ipc.on(IPC_CHANNELS.RESOURCE_PACK_CHANGED, (change) => {
-        if (change.serverId !== id) return;
-        const showToast = BAD_NEWS.includes(change.reason) ? toast.error : toast;
-        showToast(t('resourcePack.title'), { description: failureText(change) });
-      }),
-    [id, t],
-  );
 
   return (
     <>

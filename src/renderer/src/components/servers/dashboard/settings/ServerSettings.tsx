@@ -3,13 +3,15 @@ import { useStore } from 'zustand';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
 import { cx } from '../../../../lib/cx';
-import { toastFailure } from '../../../../lib/failure-text';
+import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { t as text } from '../../../../locales/i18n';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerListStore } from '../../../../stores/useServerListStore';
 import { useServerPropertiesStore } from '../../../../stores/useServerPropertiesStore';
 import { Button } from '../../../ui/Button';
 import { ChangedDot } from '../../../ui/ChangedDot';
+import { LoadingState } from '../../../ui/LoadingState';
+import { Notice } from '../../../ui/Notice';
 import { TabPage } from '../../../ui/TabPage';
 import { LeaveQuestion } from '../LeaveQuestion';
 import type { TabProps } from '../tab-props';
@@ -28,6 +30,7 @@ import { showSettingsSaved } from './show-settings-saved';
 import { settingsOf } from './stored-settings';
 import { useGuardedSave } from './useGuardedSave';
 import { useHasMinWidth } from './useHasMinWidth';
+import { usePropertiesReading } from './usePropertiesReading';
 import { VersionCard } from './VersionCard';
 import { writeSettings } from './write-settings';
 
@@ -117,6 +120,7 @@ export function ServerSettings({ server }: TabProps) {
     [server, edition, session, changeProperty],
   );
   const { serverType } = server;
+  const reading = usePropertiesReading(server);
 
   return (
     <SettingsContext value={context}>
@@ -124,7 +128,7 @@ export function ServerSettings({ server }: TabProps) {
         <TabPage
           title={t('serverSettings.title')}
           description={t('serverSettings.subtitle')}
-          toolbar={isWide ? undefined : <GroupLinks />}
+          toolbar={isWide || reading.state !== 'known' ? undefined : <GroupLinks />}
           actions={
             <>
               {isUnsaved && <UnsavedWarning isShort={!isWide} onReset={session.reset} />}
@@ -134,11 +138,23 @@ export function ServerSettings({ server }: TabProps) {
           }
         >
           <div className="@container">
+            {reading.state === 'reading' && <LoadingState className="mb-3" />}
+            {reading.state === 'failed' && (
+              <Notice tone="error" title={t('serverSettings.failedToReadProperties')} className="mb-3">
+                <p>{failureText(reading.problem)}</p>
+              </Notice>
+            )}
             <div className={COLUMNS}>
-              <GameplayCard id="settings-gameplay" className={cx(LEFT, 'order-1')} />
-              <SecurityCard id="settings-security" className={cx(LEFT, 'order-3')} />
+              {reading.state === 'known' && (
+                <>
+                  <GameplayCard id="settings-gameplay" className={cx(LEFT, 'order-1')} />
+                  <SecurityCard id="settings-security" className={cx(LEFT, 'order-3')} />
+                </>
+              )}
               <CopyServerCard className={cx(LEFT, 'order-6')} />
-              <PerformanceCard id="settings-performance" className={cx(RIGHT, 'order-2')} />
+              {reading.state === 'known' && (
+                <PerformanceCard id="settings-performance" className={cx(RIGHT, 'order-2')} />
+              )}
               {edition === 'java' && <StartupCard id="settings-startup" className={cx(RIGHT, 'order-4')} />}
               {(serverType === 'vanilla' || serverType === 'paper') && (
                 <VersionCard id="settings-version" serverType={serverType} className={cx(RIGHT, 'order-5')} />

@@ -50,7 +50,7 @@ function JavaRow() {
   const { value: program } = useRecordSetting('program');
   // No Java version is passed, so `problem` names the supported versions whichever Java is chosen.
   const { offered, needs, problem } = useCompatibleJava(
-    { serverType: server.serverType, versionId: program.version, javaPath, isByHand: true },
+    { serverType: server.serverType, versionId: program.version, javaPath, by: 'user' },
     () => {},
   );
   const [isPicking, setIsPicking] = useState(false);

@@ -1,8 +1,10 @@
 import { PackageCheck } from 'lucide-react';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { SettingRow } from '../../../ui/SettingRow';
+import { problemIn } from '../../wizard/version/choose-defaults';
 import { useVersionLists } from '../../wizard/version/useVersionLists';
 import { VersionField } from '../../wizard/version/VersionField';
+import { UnansweredList } from '../../wizard/version/VersionProblem';
 import { SettingsCard } from './SettingsCard';
 import { useRecordSetting, useServerSettings } from './settings-context';
 
@@ -22,6 +24,7 @@ export function VersionCard({ serverType, ...props }: Props) {
   // The build that is used when the user chooses none.
   const newest = (builds.find(({ stable }) => stable) ?? builds[0])?.value;
   const { version, paperBuild } = server;
+  const problem = problemIn(lists, program.version || undefined);
   return (
     <SettingsCard
       {...props}
@@ -47,6 +50,11 @@ export function VersionCard({ serverType, ...props }: Props) {
           onProgramChange={(_, build) => change({ ...program, paperBuild: Number(build) })}
         />
       </SettingRow>
+      {problem?.kind === 'unanswered' && (
+        <div className="px-4 py-2">
+          <UnansweredList serverType={serverType} version={program.version} reason={problem.reason} />
+        </div>
+      )}
     </SettingsCard>
   );
 }

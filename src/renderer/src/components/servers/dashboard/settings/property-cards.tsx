@@ -37,7 +37,8 @@ export function GameplayCard(props: Props) {
 export function PerformanceCard(props: Props) {
   const { t } = useTranslation('dashboard');
   const { server, edition } = useServerSettings();
-  const isContentOffered = useIsContentOffered(server);
+  // Where the mod is on, it can be switched off, even if it does not support the server's version.
+  const isContentShown = useIsContentOffered(server) || server.vezorivariveContentEnabled;
   return (
     <SettingsCard
       {...props}
@@ -46,7 +47,7 @@ export function PerformanceCard(props: Props) {
       icon={Gauge}
     >
       <PropertyRows group="performance" />
-      {isContentOffered && <ContentRow />}
+      {isContentShown && <ContentRow />}
       {edition === 'java' && <MemoryRow />}
     </SettingsCard>
   );

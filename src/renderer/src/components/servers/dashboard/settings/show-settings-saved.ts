@@ -7,7 +7,7 @@ import { controlServer } from '../../shared/server-controls';
  * Tells the user that the settings are saved. For a running server, it also offers the restart that applies
  * them.
  */
-export function showSettingsSaved(serverId: string, title: string, description: string): void {
+export function showSettingsSaved(serverId: string, title: string, description?: string): void {
   const isOnline = useServerStatusStore.getState().statuses.get(serverId)?.status === 'online';
   if (!isOnline) return void toast.success(title, { description });
   toast.success(title, {

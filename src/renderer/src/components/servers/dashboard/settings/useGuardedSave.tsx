@@ -19,7 +19,9 @@ export function useGuardedSave(
   server: ServerRecord,
   session: SettingsSession,
 ): { readonly save: () => Promise<boolean>; readonly question: ReactNode } {
-  const from = useVersionNow(server) ?? '';
+  const versionNow = useVersionNow(server);
+  // Other members may have played a shared world since this computer did.
+  const from = (server.supabaseUserId ? undefined : server.playedVersion) ?? versionNow ?? '';
   const { entries } = useKnownVersions(server.serverType ?? 'vanilla', undefined).games;
   const [asked, setAsked] = useState<Question>();
   const [isOpen, setIsOpen] = useState(false);

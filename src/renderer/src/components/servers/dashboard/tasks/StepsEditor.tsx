@@ -2,6 +2,7 @@ import { ArrowDown, ArrowUp, ChevronDown, Plus, X } from 'lucide-react';
 import { useId, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { toast } from 'sonner';
+import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { IconButton } from '../../../ui/IconButton';
@@ -69,6 +70,7 @@ export function StepsEditor({ steps, onChange, error }: Props) {
       <ol ref={list} className="rounded-xl border bg-card py-1">
         {steps.map(({ id, kind, command, seconds }, index) => {
           const { label, Icon } = STEP_KINDS[kind];
+          const hasField = kind === 'command' || kind === 'wait';
           return (
             <li
               key={id}
@@ -80,10 +82,13 @@ export function StepsEditor({ steps, onChange, error }: Props) {
               <Menu align="start" entries={kindEntries((next) => changeStep(id, { kind: next }))}>
                 <Button
                   title={t(label)}
-                  className="w-52 justify-start! *:w-full @max-[600px]:w-14 @max-[600px]:px-2"
+                  className={cx(
+                    'w-52 justify-start! *:w-full',
+                    hasField ? '@max-[440px]:w-14 @max-[440px]:px-2' : 'min-w-0 shrink!',
+                  )}
                 >
                   <Icon aria-hidden className="shrink-0" />
-                  <span className="truncate @max-[600px]:sr-only">{t(label)}</span>
+                  <span className={cx('truncate', hasField && '@max-[440px]:sr-only')}>{t(label)}</span>
                   <ChevronDown aria-hidden className="ml-auto shrink-0 text-muted" />
                 </Button>
               </Menu>
@@ -113,7 +118,12 @@ export function StepsEditor({ steps, onChange, error }: Props) {
                 </>
               )}
               {/* Takes space only while it is visible. */}
-              <span className="ml-auto flex max-w-0 overflow-hidden opacity-0 group-focus-within/step:max-w-none group-focus-within/step:opacity-100 group-hover/step:max-w-none group-hover/step:opacity-100">
+              <span
+                className={cx(
+                  'ml-auto flex max-w-0 overflow-hidden opacity-0 group-focus-within/step:max-w-none group-focus-within/step:opacity-100 group-hover/step:max-w-none group-hover/step:opacity-100',
+                  !hasField && 'shrink-0',
+                )}
+              >
                 <IconButton
                   label={t('scheduler.form.moveUp')}
                   data-action={'up' satisfies StepAction}

@@ -227,7 +227,10 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
                   readOnly
                   tabIndex={-1}
                   className="border-transparent! bg-card! text-muted"
-                  value={readTime(time)?.toLocaleTimeString(language) ?? t('scheduler.form.notSet')}
+                  value={
+                    readTime(time)?.toLocaleTimeString(language, { hourCycle: 'h23' }) ??
+                    t('scheduler.form.notSet')
+                  }
                 />
               </Field>
             )}

@@ -66,7 +66,7 @@ export function TaskList({ serverId, tasks, onEdit }: Props) {
   );
   const nextRun = ({ nextRun: at }: ScheduledTask) =>
     at ? (
-      <span className="tabular-nums">{new Date(at).toLocaleString(language)}</span>
+      <span className="tabular-nums">{new Date(at).toLocaleString(language, { hourCycle: 'h23' })}</span>
     ) : (
       <em className="text-muted">{t('scheduler.notScheduled')}</em>
     );
