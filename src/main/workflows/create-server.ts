@@ -1,3 +1,4 @@
+import { FailureError } from '#node/failure';
 import type { Step } from '#node/steps';
 import { hasVoiceChat } from '#shared/rules/voice-chat';
 import { completePackRows, listLoaderApi } from '../services/content/installed';
@@ -61,14 +62,19 @@ export const prepareServer: readonly Step<Creation>[] = [
     run: ({ config: { modpackPath }, server }, signal) =>
       modpackPath?.trim() && keepPackOfPlayers(server.serverPath, modpackPath.trim(), signal),
     after: ['prepare server files'],
+    onFailure: 'abort',
   },
   { name: 'apply Log4j fix', run: applyLog4jFix, after: ['prepare server files'], onFailure: 'abort' },
   // Runs after the Log4j fix, because both change the server record.
   { name: 'add user jars', run: addUserJars, after: ['apply Log4j fix'], onFailure: 'abort' },
   {
     name: 'save icon',
-    run: ({ server }) => saveDefaultServerIcon(server.serverPath, server.serverType),
+    run: ({ server }) =>
+      saveDefaultServerIcon(server.serverPath, server.serverType).catch((cause) => {
+        throw new FailureError('iconNotSaved', { server: server.name }, { cause });
+      }),
     limitMs: 10_000,
+    onFailure: 'report',
   },
 ];
 
@@ -92,7 +98,6 @@ export const createServer: readonly Step<Creation>[] = [
     run: startFirstTime,
     undo: stopPrograms, // also releases the port
     after: ['apply Log4j fix', 'write settings'],
-    limitMs: 30 * 60_000,
     onFailure: 'abort',
   },
   {
@@ -105,9 +110,13 @@ export const createServer: readonly Step<Creation>[] = [
   {
     // Players need the library of the mod loader too, such as Fabric API.
     name: 'list loader API',
-    run: changingModList(listLoaderApi),
+    run: (creation) =>
+      changingModList(listLoaderApi)(creation).catch((cause) => {
+        throw new FailureError('contentNotInLine', { server: creation.server.name }, { cause });
+      }),
     after: ['add to server list'],
     limitMs: 10_000,
+    onFailure: 'report',
     onCancel: 'ignore',
   },
   {

@@ -84,3 +84,39 @@ it('restarts a server after its tunnels are created, so that Geyser and voice ch
   expect(newPort).not.toBe(port);
   expect(tunnelOf('minecraft-java')).toMatchObject({ enabled: true, localPort: newPort });
 });
+
+it('tells the owner when a restart is missing, and why a server has ended that did not restart', async () => {
+  (await import('../../network/tunnels')).registerTunnelHandlers();
+  const { fetchAgentData } = await import('../../network/tunnels');
+  const { getCachedServerStatus, onPlayerListUpdate } = setup.runtime;
+  const reason = (id: string) => getCachedServerStatus(id)?.outside?.code;
+  const voiceTunnel = account.tunnels.find(({ kind }) => kind === 'mc-simple-voice-chat');
+  if (!voiceTunnel) throw new Error('The first server has no voice chat');
+  expect(reason('new')).toBeUndefined();
+  voiceTunnel.port += 1; // as after a move to another region
+  await fetchAgentData();
+  expect(reason('new')).toBe('voiceChatNeedsRestart');
+  expect(setup.runtime.getLogCacheForServer('new').join()).toContain('until the server has restarted');
+
+  const plugins = [plugin('geyser', 'Geyser-Spigot.jar')];
+  const folder = await setup.addServer('played', { serverType: 'paper', selectedPlugins: plugins });
+  mkdirSync(join(folder, 'plugins'), { recursive: true });
+  writeFileSync(join(folder, 'plugins/Geyser-Spigot.jar'), '');
+  expect(await setup.runtime.startExistingServer('played')).toMatchObject({ success: true });
+  onPlayerListUpdate('played', ['Ana']);
+  const { retryTunnels } = await import('./tunnels');
+  const retry = () => retryTunnels({ serverId: 'played', config: {} as WizardConfig });
+  expect(await retry()).toEqual({ success: true });
+  expect([reason('played'), getCachedServerStatus('played')?.status]).toEqual([
+    'bedrockNeedsRestart',
+    'online',
+  ]);
+
+  onPlayerListUpdate('played', []);
+  writeFileSync(join(folder, 'stand-in.properties'), 'crash=true\n');
+  expect(await retry()).toEqual({ success: true });
+  expect(getCachedServerStatus('played')).toMatchObject({
+    status: 'offline',
+    lastEnd: { how: 'failed', failure: { code: expect.any(String) } },
+  });
+});

@@ -1,8 +1,6 @@
-import { errorOf } from '#node/failure';
-import { isGeyserConfigManaged, isGeyserServer } from '#shared/rules/crossplay';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StartResult } from '#shared/types/contract/servers/running';
-import type { ServerRecord } from '#shared/types/server-record';
+import { restartReasonOf } from '../../network/tunnels';
 import { provideVoiceTunnel } from '../../network/voice-chat';
 import { getServerRecord } from '../list';
 import { getOnlinePlayersForServer } from '../live';
@@ -19,13 +17,6 @@ interface CompanionOptions {
   readonly onStage?: (stage: Stage) => void;
 }
 
-/** Geyser and the voice chat read their public address only at a start. */
-const needsRestart = (server: ServerRecord): boolean =>
-  (server.tunnels ?? []).some(
-    ({ mainBedrock, mainVoiceChat }) =>
-      mainVoiceChat || (mainBedrock && isGeyserServer(server) && isGeyserConfigManaged(server)),
-  );
-
 /** If another program takes the port during the restart, a normal start finds the next free one. */
 async function restart(serverId: string): Promise<StartResult> {
   const restarted = await restartExistingServer(serverId);
@@ -34,8 +25,8 @@ async function restart(serverId: string): Promise<StartResult> {
 }
 
 /**
- * Connects Geyser and the voice chat of a server to its new tunnels. Returns the failure if that was not possible. A
- * server with players is not restarted; the next start applies the change.
+ * Connects Geyser and the voice chat of a server to its new tunnels. Returns the failure if the voice chat got none. A
+ * server with players is not restarted: its owner is told that a restart is missing.
  */
 export async function connectCompanions(
   serverId: string,
@@ -47,11 +38,12 @@ export async function connectCompanions(
   });
   const server = await getServerRecord(serverId);
   const isPlayed = getOnlinePlayersForServer(serverId).length > 0;
-  if (!server || !needsRestart(server) || isPlayed || signal?.aborted || !isServerActive(serverId)) {
+  if (!server || !restartReasonOf(server) || isPlayed || signal?.aborted || !isServerActive(serverId)) {
     return missing;
   }
   onStage?.(stageOf('restartingForTunnels'));
   const restarted = await restart(serverId);
-  if (!restarted.success) return restarted.failure ? errorOf(restarted.failure) : new Error(restarted.error);
+  // The server's state shows why it has ended.
+  if (!restarted.success) console.error('[Creation] The server did not restart:', restarted.error);
   return missing;
 }

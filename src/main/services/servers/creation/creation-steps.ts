@@ -1,9 +1,10 @@
-import { abortable } from '#node/cancellation';
+import { abortable, Deadline } from '#node/cancellation';
 import { errorOf, FailureError } from '#node/failure';
 import { gameModeOf, valueForGame } from '#shared/rules/game-settings';
 import { portProperties } from '#shared/rules/listen-ports';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
+import { readGameVersion } from '#shared/rules/startup-line';
 import type { Failure } from '#shared/texts/failures';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StartResult } from '#shared/types/contract/servers/running';
@@ -14,12 +15,14 @@ import type { WizardConfig } from '#shared/types/wizard-config';
 import { analyticsService } from '../../app/analytics';
 import { withCurseForgeFiles } from '../../content/curseforge';
 import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir } from '../control-service';
+import { checkPathForServer } from '../folders';
 import { checkAndDownloadJava, probeJava } from '../java';
 import { getServerRecord, upsertServerInList } from '../list';
-import { addLogLineToCache, getLogCacheForServer, updateRunningGame } from '../live';
+import { addLogLineListener, addLogLineToCache, getLogCacheForServer, updateRunningGame } from '../live';
 import { readServerProperties, updateServerProperties } from '../properties';
 import {
   claimPortForNewServer,
+  findOtherLoader,
   getCompanionPort,
   startNewServer,
   stopExistingServer,
@@ -53,6 +56,8 @@ export interface Creation {
   hasFolder: boolean;
   hasFetchedJava: boolean;
   port: number;
+  /** What the first start could not set up. */
+  warnings: readonly Failure[];
   /** Why players from outside the local network may be unable to join. */
   tunnelFailure?: Failure;
 }
@@ -67,6 +72,7 @@ export const stopPrograms = ({ server }: Creation): Promise<unknown> =>
   stopExistingServer(server.id, { force: true, waitForFullState: true });
 
 export async function beginFolder(creation: Creation, signal: AbortSignal): Promise<void> {
+  checkPathForServer(creation.server.serverPath, creation.server.serverType);
   await beginServerFolder(creation.config.serverDirectory, creation.begunFolders, signal);
   creation.hasFolder = true;
 }
@@ -144,6 +150,8 @@ export async function writeSettings(creation: Creation): Promise<void> {
 }
 
 const MAX_START_ATTEMPTS = 5;
+/** How long the game may load. The user may take longer to answer the questions before its launch. */
+const MAX_LOAD_MS = 30 * 60_000;
 
 type FailedStart = Extract<StartResult, { readonly success: false }>;
 
@@ -152,12 +160,35 @@ export const isPortTaken = (serverId: string, { error, failure }: FailedStart): 
   failure?.code === 'portOfOtherProgram' ||
   classifyServerError(getLogCacheForServer(serverId), error).categories.includes('port_conflict');
 
+async function startWithinLimit(server: Creation['server'], signal: AbortSignal): Promise<StartResult> {
+  const limit = new Deadline(signal);
+  const extend = () => limit.setLimit(MAX_LOAD_MS);
+  let hasGame = false;
+  let stopListening = () => {};
+  const onLaunched = () => {
+    extend();
+    stopListening = addLogLineListener(server.id, (line) => {
+      hasGame ||= readGameVersion(line) !== undefined;
+      if (!hasGame) extend(); // the script of a modpack may download its mods first
+    });
+  };
+  try {
+    return await abortable(startNewServer(server, onLaunched), limit.signal);
+  } finally {
+    stopListening();
+    limit.end();
+  }
+}
+
 /** Starts the new server and waits until it is ready for players. */
 export async function startFirstTime(creation: Creation, signal: AbortSignal): Promise<void> {
   const { server, progress } = creation;
   for (let start = 1; ; start++) {
-    const started = await abortable(startNewServer(server), signal);
-    if (started.success) break;
+    const started = await startWithinLimit(server, signal);
+    if (started.success) {
+      creation.warnings = started.warnings ?? [];
+      break;
+    }
     if (start === MAX_START_ATTEMPTS || !isPortTaken(server.id, started)) {
       throw started.failure ? errorOf(started.failure) : new Error(started.error);
     }
@@ -170,7 +201,7 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   const bedrockPort = getCompanionPort('geyser', server.id);
   const pid = game?.pid ?? undefined;
   const version = versionPlayed(server, game?.gameVersion);
-  const found = { version, pid, bedrockPort };
+  const found = { version, pid, bedrockPort, ...(await findOtherLoader(server)) };
   const lastRun = { playedVersion: version, playedJavaPath: server.javaPath };
   creation.server = { ...server, ...found, ...lastRun, lastActive: now, lastStartedAt: now };
 }

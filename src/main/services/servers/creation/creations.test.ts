@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
+import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import type { WizardConfig } from '#shared/types/wizard-config';
@@ -176,18 +177,24 @@ it('a server from a CurseForge modpack names the modpack that its players need',
     ]);
 });
 
+const startScriptQuestion = (): Promise<string> =>
+  vi.waitFor(async () => {
+    const [question] = await setup.ask('java-security-pending');
+    return question?.id ?? expect.fail('The user is not asked about the script yet');
+  }, 60_000);
+
+async function agreeTo(question: string): Promise<void> {
+  await setup.ask('java-security-action', question, 'request-start');
+  await setup.ask('java-security-action', question, 'confirm-start');
+}
+
 it('a retry starts a modpack without its own start script, which found no Java', async () => {
   const files = { ...SERVER_PACK, 'Caves/manifest.json': '{}' };
   const script = 'echo "bash: java: command not found"\nexit 127\n';
   const modpackPath = await own('old-caves.zip', { ...files, 'Caves/start.sh': script });
   const request = setup.request('old-caves', { ...PACK, modpackPath });
   const failed = setup.create(request);
-  const { id } = await vi.waitFor(async () => {
-    const [question] = await setup.ask('java-security-pending');
-    return question ?? expect.fail('The user is not asked about the script yet');
-  }, 60_000);
-  await setup.ask('java-security-action', id, 'request-start');
-  await setup.ask('java-security-action', id, 'confirm-start');
+  await agreeTo(await startScriptQuestion());
   expect(await failed).toMatchObject({
     success: false,
     error: { context: { error_info: { kind: 'start', primaryCategory: 'java_not_found' } } },
@@ -326,24 +333,62 @@ it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void
   expect(await setup.traces(id)).toEqual([]);
 });
 
-it('a reloaded page receives the progress of a running creation', async () => {
+/** The creations that the host announces to a new page. */
+function announced(): readonly string[] {
+  const { length } = setup.updates();
+  setup.creation.broadcastCreations();
+  return setup
+    .updates()
+    .slice(length)
+    .flatMap((update) => (update.kind === 'known' ? [update.serverId] : []));
+}
+
+it('a reloaded page receives the progress of a creation, and its failure until the user has dealt with it', async () => {
   setup.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
   const request = setup.request('rediscovered');
-  const first = setup.create(request);
+  const created = setup.create(request);
   await setup.told('rediscovered', { message: 'Downloading server' });
   const before = setup.updatesOf('rediscovered');
-
-  setup.creation.broadcastRunningCreations();
-  expect(setup.updatesOf('rediscovered').at(-1)).toMatchObject({ kind: 'running', ...request });
+  expect(announced()).toContain('rediscovered');
   const told = setup.updatesOf('rediscovered').length;
-  const second = setup.create(request);
+  const followed = setup.ask('wizard-follow-creation', { serverId: 'rediscovered' });
   expect(setup.updatesOf('rediscovered').slice(told)).toEqual(
     expect.arrayContaining(before.filter(({ kind }) => kind !== 'detail')),
   );
+
+  const service = setup.services.getMcServerProcessDebugState(setup.place('servers', 'rediscovered'));
+  process.kill(service?.pid as number, 'SIGKILL');
+  const failure = await created;
+  expect(failure.success).toBe(false);
+  expect(await followed).toEqual(failure);
+  expect(announced()).toContain('rediscovered');
+  expect(await setup.ask('wizard-follow-creation', { serverId: 'rediscovered' })).toEqual(failure);
+
+  // "Try Again" needs the files that the user has downloaded by hand.
+  const { creationCache } = await import('../../content/curseforge/by-hand');
+  const fetched = join(creationCache.folder, 'waystones.jar');
+  mkdirSync(creationCache.folder, { recursive: true });
+  writeFileSync(fetched, 'a mod');
+  await creationCache.clear();
+  expect(existsSync(fetched)).toBe(true);
   await setup.cancel('rediscovered');
-  expect(await first).toEqual(await second);
-  setup.creation.broadcastRunningCreations();
-  expect(setup.updatesOf('rediscovered').at(-1)).not.toMatchObject({ kind: 'running' });
+  expect(announced()).not.toContain('rediscovered');
+});
+
+it('the time in which the user is asked about a start script does not count as loading', async () => {
+  const realTimeout = globalThis.setTimeout;
+  const shortened = (run: () => void, ms?: number) => realTimeout(run, ms === 30 * 60_000 ? 500 : ms);
+  const timers = vi.spyOn(globalThis, 'setTimeout').mockImplementation(shortened as typeof setTimeout);
+  onTestFinished(() => timers.mockRestore());
+  const files = { ...SERVER_PACK, 'Caves/manifest.json': '{}', 'Caves/start.sh': 'sleep 60\n' };
+  const modpackPath = await own('sleepy-caves.zip', files);
+  const created = setup.create(setup.request('sleepy-caves', { ...PACK, modpackPath }));
+  const question = await startScriptQuestion();
+  await new Promise((resolve) => realTimeout(resolve, 1000));
+  expect(await setup.ask('java-security-pending')).toHaveLength(1);
+  await agreeTo(question);
+  expect(await created).toMatchObject({ error: { context: { error_info: { primaryCategory: 'timeout' } } } });
+  expect(await setup.traces('sleepy-caves')).toEqual([]);
 });
 
 it('uses another port when a program takes the first one before the game does', async () => {

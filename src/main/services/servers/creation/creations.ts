@@ -1,16 +1,17 @@
 import { FailureError } from '#node/failure';
 import { normalizeDir } from '#node/folders/journal';
 import type { Step } from '#node/steps';
+import type { Failure } from '#shared/texts/failures';
 import type {
   CompactWizardRequest,
   WizardCreationPipelineResult,
 } from '#shared/types/contract/servers/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { Result } from '#shared/types/result';
+import { type Result, success } from '#shared/types/result';
 import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
 import { holdCurseForgeFiles } from '../../content/curseforge';
-import { getServerRecord, readServerList } from '../list';
+import { getServerListSnapshot, getServerRecord, readServerList } from '../list';
 import { isServerActive, stopExistingServer } from '../running';
 import type { Creation } from './creation-steps';
 import { newServerRecord } from './new-server';
@@ -19,23 +20,51 @@ import { CreationProgress } from './progress';
 
 type Outcome = Result<WizardCreationPipelineResult>;
 
-interface RunningCreation {
+interface KnownCreation {
   readonly request: CompactWizardRequest;
   readonly folder: string;
   readonly progress: CreationProgress;
   readonly cancellation: AbortController;
-  readonly outcome: Promise<Outcome>;
+  /** Allows the deletion of the downloaded files, which another attempt would need. */
+  readonly releaseFiles: () => void;
+  outcome: Promise<Outcome>;
+  /** "ready": the server is in the list. */
+  state: 'running' | 'failed' | 'ready';
 }
 
-/** The running creations by server id. */
-const running = new Map<string, RunningCreation>();
+/** By server id: running creations, and ended ones with a failure that the user has not dealt with yet. */
+const creations = new Map<string, KnownCreation>();
 
-/** Announces running creations to a reloaded page, which then requests each again and receives its progress. */
-export function broadcastRunningCreations(): void {
-  for (const { request, progress } of running.values()) {
-    if (!progress.goesOn) continue;
-    sendToRenderer(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { kind: 'running', ...request });
+/** Forgets an ended creation, because the user has dealt with its failure. */
+export function forgetCreation(serverId: string): void {
+  creations.get(serverId)?.releaseFiles();
+  creations.delete(serverId);
+}
+
+/** Announces the creations to a new page, which then follows each of them. */
+export function broadcastCreations(): void {
+  const listed = new Set(getServerListSnapshot().map(({ id }) => id));
+  for (const [serverId, { request, state, cancellation }] of creations) {
+    if (cancellation.signal.aborted) continue;
+    if (state === 'ready' && !listed.has(serverId)) forgetCreation(serverId);
+    else sendToRenderer(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { kind: 'known', ...request });
   }
+}
+
+/** Sends all progress of a creation again, and resolves with its end. */
+export async function followCreation(serverId: string): Promise<Outcome> {
+  const known = creations.get(serverId);
+  if (!known) throw new FailureError('serverNotFound', { serverId });
+  known.progress.resend();
+  return known.outcome;
+}
+
+/** Notes the result of another attempt to create the tunnels of a finished server. */
+export function noteTunnels(serverId: string, tunnelFailure: Failure | undefined): void {
+  const known = creations.get(serverId);
+  if (known?.state !== 'ready') return;
+  known.outcome = known.outcome.then((end) => (end.success ? success({ ...end.value, tunnelFailure }) : end));
+  if (!tunnelFailure) forgetCreation(serverId);
 }
 
 /** Creates a server. A second request for the same server shares the running creation. */
@@ -45,22 +74,26 @@ export function createServer(
 ): Promise<Outcome> {
   const { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall } = request;
   if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
-  const known = running.get(serverId);
-  if (known?.progress.goesOn) {
+  const known = creations.get(serverId);
+  if (known?.progress.goesOn && known.state !== 'failed') {
     known.progress.resend();
     return known.outcome;
   }
-  // A new attempt may begin while the failed one is still being undone.
-  const earlier = known?.outcome;
-  running.delete(serverId);
-  const begunFolders = Array.from(running.values(), ({ folder }) => folder);
+  const folder = normalizeDir(config.serverDirectory);
+  const running = [...creations.values()].filter(({ state }) => state === 'running');
+  // The user may try again while the failed attempt is still being undone.
+  const undone = running.filter(
+    (other) => other === known || (!other.progress.goesOn && other.folder === folder),
+  );
+  const begunFolders = running.filter((other) => !undone.includes(other)).map((other) => other.folder);
   const cancellation = new AbortController();
   const { signal } = cancellation;
   const progress = new CreationProgress(serverId, signal);
-  // Keeps the downloaded files, which closing another wizard would delete.
-  const release = holdCurseForgeFiles();
-  const create = async () => {
-    await earlier?.catch(() => {});
+  const releaseFiles = holdCurseForgeFiles();
+  forgetCreation(serverId);
+
+  const create = async (): Promise<Outcome> => {
+    await Promise.allSettled(undone.map(({ outcome }) => outcome));
     if (await getServerRecord(serverId)) throw new Error(`There is a server ${serverId} already`);
     const creation: Creation = {
       config,
@@ -73,39 +106,48 @@ export function createServer(
       hasFolder: false,
       hasFetchedJava: false,
       port: 0,
+      warnings: [],
     };
     return runWizardCreationPipeline(creation, workflow, signal);
   };
-  const creation: RunningCreation = {
-    request,
-    folder: normalizeDir(config.serverDirectory),
-    progress,
-    cancellation,
-    outcome: create().finally(() => {
-      release();
-      if (running.get(serverId) === creation) running.delete(serverId);
-    }),
+  const createAndNote = async (): Promise<Outcome> => {
+    let end: Outcome | undefined;
+    try {
+      end = await create();
+      return end;
+    } finally {
+      creation.state = end?.success ? 'ready' : 'failed';
+      if (end?.success) releaseFiles();
+      const isDone = signal.aborted || (end?.success && !end.value.tunnelFailure);
+      if (isDone && creations.get(serverId) === creation) forgetCreation(serverId);
+    }
   };
-  running.set(serverId, creation);
+  const creation: KnownCreation = {
+    ...{ request, folder, progress, cancellation, releaseFiles },
+    state: 'running',
+    outcome: createAndNote(),
+  };
+  creations.set(serverId, creation);
   return creation.outcome;
 }
 
 /**
  * Cancels a creation and resolves after its cleanup. A server that is already in the list stays, because players may
- * have joined it.
+ * have joined it. Returns whether it does.
  */
-export async function cancelCreation(serverId: string): Promise<void> {
-  const creation = running.get(serverId);
+export async function cancelCreation(serverId: string): Promise<boolean> {
+  const creation = creations.get(serverId);
   creation?.cancellation.abort();
   await creation?.outcome.catch(() => {});
-  if (isServerActive(serverId) && !(await getServerRecord(serverId))) {
-    await stopExistingServer(serverId, { waitForFullState: true });
-  }
+  if (creation && creations.get(serverId) === creation) forgetCreation(serverId);
+  const isListed = (await getServerRecord(serverId)) !== undefined;
+  if (isServerActive(serverId) && !isListed) await stopExistingServer(serverId, { waitForFullState: true });
+  return isListed;
 }
 
 /** Cancels all creations when the application quits. */
 export async function endCreations(): Promise<void> {
-  const creations = [...running.values()];
-  for (const { cancellation } of creations) cancellation.abort();
-  await Promise.allSettled(creations.map(({ outcome }) => outcome));
+  const ending = [...creations.values()];
+  for (const { cancellation } of ending) cancellation.abort();
+  await Promise.allSettled(ending.map(({ outcome }) => outcome));
 }

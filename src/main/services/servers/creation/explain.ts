@@ -51,7 +51,10 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   newServerFolderNotEmpty: 'invalid_path',
   newServerFolderReplaced: 'invalid_path',
   folderSilent: 'invalid_path',
+  folderMissing: 'invalid_path',
   folderNotForJava: 'invalid_path',
+  folderNotForPaper: 'invalid_path',
+  newServerPlaceAway: 'invalid_path',
   folderNotWritable: 'permission_denied',
   folderWithoutRoom: 'disk_full',
   driveFull: 'disk_full',
@@ -131,11 +134,12 @@ export async function explainStart(creation: Attempt, cause: unknown): Promise<A
     explanation = { info, failure: info.primaryCategory === 'unknown' ? knownFailureOf(cause) : undefined };
   }
   const { error_info, failure } = ofKind(kind, explanation);
+  const hasScriptFailed = knownFailureOf(cause)?.code === 'startScriptFailed';
   const context = {
     ...contextOf(creation),
     ...contentIdsOf(server),
     ...(await buildServerErrorProps({ server, logLines, rawError })),
-    error_info,
+    error_info: { ...error_info, ...(hasScriptFailed && { hasScriptFailed }) },
   };
   const error = { ...ServerSetupErrors.serverStartFailed(context, cause), failure };
   return error_info.primaryCategory === 'unknown' ? { ...error, userMessage: rawError } : error;

@@ -9,7 +9,7 @@ import { folderJournal } from '../folders';
 import { findServer, onServerListChange } from '../list';
 import { getAvailablePort, startExistingServer } from '../running';
 import type { Creation } from './creation-steps';
-import { cancelCreation, createServer } from './creations';
+import { cancelCreation, createServer, followCreation, forgetCreation, noteTunnels } from './creations';
 import { explainStart } from './explain';
 import { registerPropertiesChannels } from './properties-channels';
 import { foldersOf } from './server-folder';
@@ -30,7 +30,7 @@ export {
   updateRunningGameMods,
   writeSettings,
 } from './creation-steps';
-export { broadcastRunningCreations, endCreations } from './creations';
+export { broadcastCreations, endCreations } from './creations';
 export {
   buildServerContentProps,
   classifierFor,
@@ -61,18 +61,23 @@ async function startAndExplain(serverId: string): Promise<Result<{ readonly mess
 
 export function registerMinecraftHandlers({ workflow, preparation }: CreationParts): void {
   wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request, workflow));
-  handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, (_event, request) => retryTunnels(request));
+  wrapIpc(IPC_CHANNELS.WIZARD_FOLLOW_CREATION, (_event, { serverId }) => followCreation(serverId));
+  handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, async (_event, request) => {
+    const answer = await retryTunnels(request);
+    if (answer.success) noteTunnels(request.serverId, answer.tunnelFailure);
+    return answer;
+  });
   wrapIpc(IPC_CHANNELS.SERVER_PREPARE_FILES, (_event, request) => createServer(request, preparation));
   wrapIpc(IPC_CHANNELS.SERVER_START, (_event, { serverId }) => startAndExplain(serverId));
   wrapIpc(IPC_CHANNELS.WIZARD_CONTINUE_WITHOUT_TUNNEL, async (_event, { serverId }) => {
+    forgetCreation(serverId);
     await findServer(serverId);
     return success({ serverId });
   });
   registerPropertiesChannels();
   handle(IPC_CHANNELS.GET_AVAILABLE_PORT, (_event, wanted) => getAvailablePort(wanted));
   handle(IPC_CHANNELS.CANCEL_SERVER_STARTUP, async (_event, { serverId }) => {
-    await cancelCreation(serverId);
-    return { success: true };
+    return { success: true, isKept: await cancelCreation(serverId) };
   });
   onServerListChange((servers) =>
     folderJournal

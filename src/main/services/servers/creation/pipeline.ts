@@ -1,4 +1,5 @@
 import { runSteps, type Step } from '#node/steps';
+import type { Failure } from '#shared/texts/failures';
 import { stageOf } from '#shared/texts/stages';
 import type { WizardCreationPipelineResult } from '#shared/types/contract/servers/creation';
 import { type AppError, failure, type Result, success } from '#shared/types/result';
@@ -21,11 +22,12 @@ export async function runWizardCreationPipeline(
   const { progress } = creation;
   const { id, name } = creation.server;
   let problem: AppError | undefined;
+  let reported: readonly Failure[] = [];
   clearLogCacheForServer(id); // of an earlier attempt
   const hasTunnels = wantsTunnels(creation.config, creation.tunnelSelection);
   progress.begin([...SHOWN_STEPS, ...(hasTunnels ? [stageOf('settingUpTunnel')] : [])]);
   try {
-    await runSteps(`Creation of ${name}`, workflow, {
+    reported = await runSteps(`Creation of ${name}`, workflow, {
       context: creation,
       signal,
       // Reports the failure before the cleanup, so that the user can try again at once.
@@ -40,12 +42,13 @@ export async function runWizardCreationPipeline(
     if (problem) return failure(problem);
     throw error;
   }
-  const { server, port, hasFetchedJava, tunnelFailure } = creation;
+  const { server, port, hasFetchedJava, warnings, tunnelFailure } = creation;
   return success({
     alignedListenPort: port,
     resolvedJavaPath: server.javaPath ?? '',
     javaDownloaded: hasFetchedJava,
     startedPid: server.pid,
+    warnings: [...warnings, ...reported],
     tunnelFailure,
   });
 }

@@ -171,6 +171,22 @@ it.each([
   expect(existsSync(place('data', 'unfinished-server-directories.json'))).toBe(false);
 });
 
+it('does not create a server behind the mount point of a disconnected drive', async () => {
+  const { beginServerFolder } = await start({
+    'servers.json': [{ id: 'a', name: 'a', serverPath: place('drive', 'a') }],
+  });
+  const refused = () =>
+    expect(beginServerFolder(place('drive', 'new'), [])).rejects.toMatchObject({
+      failure: { code: 'newServerPlaceAway', values: { folder: place('drive') } },
+    });
+  await refused();
+  mkdirSync(place('drive'));
+  await refused();
+  expect(readdirSync(place('drive'))).toEqual([]);
+  make('drive', 'a');
+  await beginServerFolder(place('drive', 'new'), []);
+});
+
 it('does not wait for a drive that never responds or a folder without write access', async () => {
   const { stat } = files;
   files.stat = ((path: string) =>
@@ -190,7 +206,7 @@ it('does not wait for a drive that never responds or a folder without write acce
   const begunAt = performance.now();
   await beginServerFolder(place('nearer'), []);
   expect(performance.now() - begunAt).toBeLessThan(4500); // an unknown folder would be waited for longer
-  await expect(beginServerFolder('/proc/none/new', [])).rejects.toThrow('write to /proc/none/new');
+  await expect(beginServerFolder('/proc/none/new', [])).rejects.toThrow('/proc/none/new is not there');
   expect(noted()).toEqual([place('near'), place('nearer')]);
 }, 30_000);
 

@@ -1,8 +1,9 @@
 import { readdir } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
+import { dirname, isAbsolute } from 'node:path';
 import { abortable, abortableSleep, TimeoutError } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { folderState } from '#node/folders/folder-state';
 import { canonicalPathWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
 import { normalizeDir, readWorkMark } from '#node/folders/journal';
 import { endGameIn, gameRunningIn } from '#node/game-process';
@@ -36,6 +37,16 @@ async function checkPlace(path: string, begun: readonly string[]): Promise<void>
   if (taken.some((other) => isWithin(folder, other) || isWithin(other, folder))) {
     throw new FailureError('newServerInOtherServer', { folder: path });
   }
+}
+
+/** Throws if all listed servers beside the new one are missing, because their drive is disconnected. */
+async function checkDriveIsConnected(path: string): Promise<void> {
+  const folder = dirname(path);
+  const servers = await readServerList();
+  if (!servers.some(({ serverPath }) => serverPath && isWithin(serverPath, folder))) return;
+  const state = await folderState(folder);
+  if (state === 'silent') throw new FailureError('folderSilent', { folder });
+  if (state !== 'filled') throw new FailureError('newServerPlaceAway', { folder });
 }
 
 async function isEmpty(folder: string): Promise<boolean> {
@@ -77,8 +88,9 @@ async function isLeftByCreation(folder: string): Promise<boolean> {
 /** Throws unless a new server can use the folder. Removes the rest of an earlier attempt. */
 async function prepareFolder(folder: string, begun: readonly string[]): Promise<void> {
   await withFolderTimeout(folder, async () => clearing.get(folder));
-  await checkPlaceForServer(folder);
   await checkPlace(folder, begun);
+  await checkDriveIsConnected(folder);
+  await checkPlaceForServer(folder);
   if (await isLeftByCreation(folder)) {
     await settling; // the cleanup at the start of the application may be deleting this folder
     await clear(folder, Promise.resolve());

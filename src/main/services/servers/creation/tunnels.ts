@@ -12,6 +12,8 @@ import {
   serverPortOf,
   type TunnelsWanted,
   tunnelFailureOf,
+  tunnelsSnapshot,
+  withRestartReportedLater,
 } from '../../network/tunnels';
 import { getServerRecord } from '../list';
 import { refreshServerProperties } from '../properties';
@@ -26,26 +28,31 @@ export const wantsTunnels = (config: WizardConfig, selection: TunnelSelection | 
   !(typeof selection === 'object' && selection.startWithoutTunnel);
 
 /** Creates the tunnels. Returns a failure if some players still cannot join. */
-async function provide(
+const provide = (
   serverId: string,
   wanted: TunnelsWanted,
   signal?: AbortSignal,
   onStage?: (stage: Stage) => void,
-): Promise<Failure | undefined> {
-  const provided = await provideTunnels(serverId, wanted, signal);
-  const unconnected = await connectCompanions(serverId, { region: wanted.region, signal, onStage });
-  const missing = provided.missing ?? unconnected;
-  // The user may have stopped the server meanwhile.
-  if (!isServerActive(serverId)) await closeTunnels(serverId);
-  return missing === undefined ? undefined : tunnelFailureOf(missing);
-}
+): Promise<Failure | undefined> =>
+  withRestartReportedLater(serverId, async () => {
+    const provided = await provideTunnels(serverId, wanted, signal);
+    const unconnected = await connectCompanions(serverId, { region: wanted.region, signal, onStage });
+    const missing = provided.missing ?? unconnected;
+    // The user may have stopped the server meanwhile.
+    if (!isServerActive(serverId)) await closeTunnels(serverId);
+    return missing === undefined ? undefined : tunnelFailureOf(missing);
+  });
+
+/** The account may have lost its plan with regions since the user chose one. */
+const regionOf = ({ tunnelRegion }: WizardConfig): string | undefined =>
+  tunnelsSnapshot().meta.hasPremium === false ? undefined : tunnelRegion || undefined;
 
 /** Creates the tunnels of a new server. The server keeps running if that fails. */
 export async function createTunnels(creation: Creation): Promise<void> {
   const { config, tunnelSelection: selection, server, port, progress, signal } = creation;
   if (!wantsTunnels(config, selection)) return;
   try {
-    const wanted = { port, selection, region: config.tunnelRegion || undefined };
+    const wanted = { port, selection, region: regionOf(config) };
     creation.tunnelFailure = await provide(server.id, wanted, signal, (stage) => progress.say(stage));
     creation.port = serverPortOf(server); // a restart may have changed the port
     progress.finishStep();
@@ -68,7 +75,7 @@ export const retryTunnels = ({
     try {
       const { serverPath } = (await getServerRecord(serverId)) ?? {};
       if (serverPath) await refreshServerProperties({ id: serverId, serverPath });
-      const wanted = { selection: tunnelSelection ?? undefined, region: config.tunnelRegion || undefined };
+      const wanted = { selection: tunnelSelection ?? undefined, region: regionOf(config) };
       return { success: true, tunnelFailure: await provide(serverId, wanted) };
     } catch (error) {
       return { ...refusalOf(error), failure: tunnelFailureOf(error) };

@@ -76,6 +76,24 @@ describe('a failed start', () => {
       "[12:34:57 ERROR]: Could not load plugin 'Shop.jar'",
     ],
     ['unknown', 'java.util.NoSuchElementException: Key not found'],
+    [
+      'mod_missing',
+      '[12:34:56] [main/ERROR]: Incompatible mods found!',
+      'net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible with the game or each other!',
+      "\t - Mod 'Lanterns' (lanterns) 2.1 requires any version of boats, which is missing!",
+    ],
+    [
+      'mod_missing',
+      '[12:34:56] [main/ERROR]: Missing or unsupported mandatory dependencies:',
+      "\tMod ID: 'boats', Requested by: 'lanterns', Expected range: '[1.0,)', Actual version: '[MISSING]'",
+    ],
+    [
+      'datapack_error',
+      "[12:34:56] [main/WARN]: Failed to load datapacks, can't proceed with server load. You can either fix your datapacks or reset to vanilla with --safeMode",
+    ],
+    ['java_version_mismatch', 'Error: Could not find or load main class @java9args.txt'],
+    ['download_error', 'curl: (22) The requested URL returned error: 404'],
+    ['download_error', 'Error: Unable to access jarfile forge-installer.jar'],
     ['java_version_mismatch', 'This mod loader is incompatible with Java 21.'],
     ['java_version_mismatch', 'java.lang.IllegalArgumentException: Unsupported class file major version 65'],
     [

@@ -70,9 +70,20 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'Unsupported Java detected',
       /Only up to Java \d+ is supported/i,
       'Unsupported major.minor version',
+      'Could not find or load main class @', // Java 8 reads no files of options
       /\(java\), but only the wrong version is present/i, // Fabric
     ],
   ],
+  [
+    'mod_missing',
+    [
+      'requires … which is missing', // Fabric and Quilt
+      "Actual version: '[MISSING]'", // Forge
+      'have missing', // Forge up to 1.12
+      'Currently, … not installed', // NeoForge
+    ],
+  ],
+  ['datapack_error', ['Failed to load datapacks']],
   // A locked or missing file can have the same message.
   [
     'permission_denied',
@@ -131,7 +142,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
   ],
   [
     'mod_conflict_error',
-    ['Incompatible mods', 'mod … failed to load', 'failed … load … mod', 'This mod requires'],
+    ['Incompatible mods', 'mod … failed to load', 'failed … load …  mod', 'This mod requires'],
   ],
   [
     'client_mod_error',
@@ -171,7 +182,6 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'cannot find file',
       'Failed to find class associated with library',
       'server is missing critical libraries',
-      'Could not find or load main class @user_jvm_args',
       'Error decoding percent encoded characters',
       'The system cannot find the path specified',
       // Windows consoles drop accents.
@@ -200,6 +210,10 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'failed … download',
       'download … failed',
       'Failed to run processor',
+      // Programs that start scripts use for downloads.
+      /\bcurl: \(\d+\)/,
+      /\bERROR 4\d\d: /,
+      'Unable to access jarfile',
     ],
   ],
   ['unsupported_mc_version', ['has no intermediary']],
@@ -214,6 +228,8 @@ const CERTAIN: ReadonlySet<string> = new Set([
   'port_conflict',
   'out_of_memory',
   'eula_not_accepted',
+  'mod_missing',
+  'datapack_error',
 ]);
 /** Causes with messages that games write before any failure, so every other cause is more specific. */
 const GENERAL: ReadonlySet<string> = new Set(['mod_crash_error', 'minecraft_crash_report']);

@@ -39,6 +39,18 @@ export const processesOf = (folder: string): string[] =>
     }
   });
 
+/** Builds the program that creates a server in another process, and returns its path. */
+async function buildCreator(): Promise<string> {
+  const { build } = await import('esbuild');
+  const scripts = pathToFileURL('scripts/build.mjs').href;
+  const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
+  // The process finds the built control service beside this folder.
+  const program = resolve('dist', 'test-hosts', `${process.pid}.mjs`);
+  const entryPoints = [join(import.meta.dirname, 'creator.ts')];
+  await build({ ...nodeBuild, entryPoints, outfile: program, sourcemap: false });
+  return program;
+}
+
 /** Sets up a host with temporary folders, simulated outside services, real control services and a simulated game. */
 export async function setUpCreations(...further: readonly StandIn[]) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-creations-')));
@@ -71,6 +83,7 @@ export async function setUpCreations(...further: readonly StandIn[]) {
   const { errorRingBufferService } = await import('../../../app/failures');
 
   const host = openHost();
+  let creator: Promise<string> | undefined;
   const place = (...path: readonly string[]) => join(folder, ...path);
   return {
     ...host,
@@ -108,24 +121,18 @@ export async function setUpCreations(...further: readonly StandIn[]) {
       };
       return Object.entries(traces).flatMap(([name, isThere]) => (isThere ? [name] : []));
     },
-    /** Creates a server in another host process, which prints one update per line. */
-    async createElsewhere(request: CompactWizardRequest) {
-      const { build } = await import('esbuild');
-      const scripts = pathToFileURL('scripts/build.mjs').href;
-      const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
-      // The process finds the built control service beside this folder.
-      const program = resolve('dist', 'test-hosts', `${process.pid}.mjs`);
-      const entryPoints = [join(import.meta.dirname, 'creator.ts')];
-      await build({ ...nodeBuild, entryPoints, outfile: program, sourcemap: false });
-      const child = spawn(process.execPath, [program, `--user-data=${userData}`, JSON.stringify(request)]);
-      child.once('exit', () => rmSync(program, { force: true }));
-      return child;
+    /** Creates a server in another host process, or does another task of `creator.ts`. */
+    async createElsewhere(request: CompactWizardRequest, { task = '', itsUserData = userData } = {}) {
+      creator ??= buildCreator();
+      const args = [`--user-data=${itsUserData}`, task, JSON.stringify(request)];
+      return spawn(process.execPath, [await creator, ...args]);
     },
     async leave(): Promise<void> {
       await runtime.stopAllServers();
       await services.stopAllMcServers();
       await errorRingBufferService.flush();
       await stopStandIns();
+      if (creator) rmSync(await creator, { force: true });
       rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
     },
   };

@@ -1,8 +1,9 @@
 import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
+import { MemoryRouter } from 'react-router';
 import { beforeAll, expect, it } from 'vitest';
 import { textsReady } from '../../../locales/i18n';
-import { createInitialInstallState, failed } from '../../../stores/install-state';
+import { createInitialInstallState, failed, type InstallState } from '../../../stores/install-state';
 import { ErrorState } from './ErrorState';
 import { errorReport } from './error-report';
 
@@ -14,6 +15,9 @@ const config = {
   ram: 4096,
   javaPath: 'jdk-21',
 } as const;
+
+const markupOf = (install: InstallState): string =>
+  renderToStaticMarkup(createElement(MemoryRouter, null, createElement(ErrorState, { install })));
 
 /** The texts shown for a failure with these causes at this step. */
 function textsOf(currentStep: number, categories: readonly string[]): readonly string[] {
@@ -30,8 +34,7 @@ function textsOf(currentStep: number, categories: readonly string[]): readonly s
     { ...createInitialInstallState('a', config), currentStep },
     { message: 'The service is gone', errorInfo },
   );
-  const markup = renderToStaticMarkup(createElement(ErrorState, { install }));
-  return markup
+  return markupOf(install)
     .replace(/<svg.*?<\/svg>/g, '')
     .split(/<[^>]+>/)
     .filter(Boolean);
@@ -39,7 +42,7 @@ function textsOf(currentStep: number, categories: readonly string[]): readonly s
 
 const GENERAL =
   'We encountered an issue while setting up your server. You can try again or check the console output.';
-const ACTIONS = ['Try Again', 'Copy Diagnostics', 'Discord Support'];
+const ACTIONS = ['Try Again', 'Change Choices', 'Copy Diagnostics', 'Discord Support'];
 
 it.each<[step: number, causes: readonly string[], shown: readonly string[]]>([
   [0, ['strange_files'], ['Server setup failed', 'STRANGE_FILES', 'strange_files description']],
@@ -76,7 +79,7 @@ it('shows the advice of the host instead of the likely cause', () => {
       descriptions: [{ category, title, description }],
     },
   });
-  const markup = renderToStaticMarkup(createElement(ErrorState, { install }));
+  const markup = markupOf(install);
   expect(markup).toContain('DOWNLOAD_ERROR');
   expect(markup).toContain(
     'meta.fabricmc.net cannot help at the moment (error 503). Try again in a few minutes.',

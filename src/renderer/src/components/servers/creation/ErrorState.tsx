@@ -1,4 +1,4 @@
-import { CircleAlert, MessagesSquare, RotateCw } from 'lucide-react';
+import { CircleAlert, MessagesSquare, RotateCw, SlidersHorizontal } from 'lucide-react';
 import { formatDiagnosticsMarkdown } from '#shared/rules/diagnostics-markdown';
 import { formatErrorCode, PREP_ONLY_CATEGORIES } from '../../../lib/creation-errors';
 import { host } from '../../../lib/host';
@@ -10,12 +10,14 @@ import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { CopyReportButton } from './CopyReportButton';
 import { errorReport } from './error-report';
+import { useChangeChoices } from './useChangeChoices';
 import { useFailureTexts } from './useFailureTexts';
 
 /** Why a server could not be created, and what the user can do. */
 export function ErrorState({ install }: { readonly install: InstallState }) {
   const { t } = useTranslation(['setup', 'common']);
   const { causesOf, reasonOf } = useFailureTexts();
+  const changeChoices = useChangeChoices(install);
   const { serverId, failure, currentStep, consoleMessages } = install;
   const causes = failure ? causesOf(failure) : [];
   const [cause, ...others] = causes;
@@ -67,6 +69,10 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
         <Button variant="main" onClick={() => void useServerStartupStore.getState().handleRetry(serverId)}>
           <RotateCw aria-hidden />
           {t('serverStartup.error.tryAgain')}
+        </Button>
+        <Button onClick={changeChoices}>
+          <SlidersHorizontal aria-hidden />
+          {t('serverStartup.error.changeChoices')}
         </Button>
         <CopyReportButton report={report} />
         <Button variant="quiet" onClick={() => openProductPage('website', '/discord')}>

@@ -6,7 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
-import { hasRequiredTunnels, missingTunnelText, tunnelNeedsOf } from './tunnel-needs';
+import { missingTunnelText } from './tunnel-needs';
 
 /** Links to the creation screen, where the user can retry the failed tunnel. */
 export function MissingTunnelNotice({ server }: { readonly server: ServerRecord }) {
@@ -14,14 +14,13 @@ export function MissingTunnelNotice({ server }: { readonly server: ServerRecord 
   const { failureText } = useHostTexts();
   const navigate = useNavigate();
   const install = useServerStartupStore(({ installations }) => installations.get(server.id));
-  if (!install?.tunnelFailure || hasRequiredTunnels(server, tunnelNeedsOf(install.savedConfigSnapshot))) {
-    return null;
-  }
+  const title = missingTunnelText(server);
+  if (!install?.tunnelFailure || !title) return null;
   const open = () => navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId: server.id })}`);
   return (
     <Notice
       tone="warning"
-      title={t(missingTunnelText(server))}
+      title={t(title)}
       className="py-3!"
       onDismiss={() => useServerStartupStore.getState().dismissTunnelFailure(server.id)}
       action={<Button onClick={open}>{t('serverStartup.retryTunnel')}</Button>}

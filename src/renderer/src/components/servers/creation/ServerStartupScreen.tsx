@@ -1,20 +1,24 @@
 import { stageOf } from '#shared/texts/stages';
-import { useServerInfo } from '../../../hooks/server-hooks';
+import { useLiveStatus, useServerInfo } from '../../../hooks/server-hooks';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { type InstallState, statusOfStep } from '../../../stores/install-state';
+import { RestartNotice } from '../../network/reachability/RestartNotice';
 import { Card } from '../../ui/Card';
+import { Notice } from '../../ui/Notice';
 import { BlockPicture } from '../../ui/pictures/BlockPicture';
 import { BOAT, WRECK } from '../../ui/pictures/scenes';
 import { ScrollArea } from '../../ui/ScrollArea';
 import { ServerIcon } from '../shared/ServerIcon';
+import { unexpectedEndLabel } from '../shared/useLastFailure';
 import { CancelSetupButton } from './CancelSetupButton';
 import { ErrorState } from './ErrorState';
 import { LANDFALL } from './landfall';
 import { ServerAddress } from './ServerAddress';
 import { ServerConsole } from './ServerConsole';
 import { StatusMessage } from './StatusMessage';
+import { StoppedServer } from './StoppedServer';
 import { TunnelFailure } from './TunnelFailure';
 
 const LOOKS = {
@@ -22,6 +26,7 @@ const LOOKS = {
   cancelling: { picture: BOAT, title: 'serverStartup.title' },
   failed: { picture: WRECK, title: 'serverStartup.titleFailed' },
   complete: { picture: LANDFALL, title: 'serverStartup.titleComplete' },
+  stopped: { picture: WRECK, title: 'serverStartup.titleStopped' },
 } as const;
 
 interface Props {
@@ -33,11 +38,16 @@ interface Props {
 /** The progress of a creation, its failure, or the address of the finished server. */
 export function ServerStartupScreen({ install, onComplete }: Props) {
   const { t } = useTranslation('setup');
-  const { stageText } = useHostTexts();
+  const { stageText, failureText } = useHostTexts();
   const { serverId, phase, savedConfigSnapshot: config, startupSteps } = install;
-  const { picture, title } = LOOKS[phase];
   const { serverName = '', serverType, selectedMinecraftVersion } = config;
   const created = useServerInfo(phase === 'complete' ? serverId : null);
+  const hasEnded = useLiveStatus(
+    serverId,
+    ({ status, lastEnd }) => status !== 'online' && unexpectedEndLabel(lastEnd) !== undefined,
+  );
+  const stopped = hasEnded ? created : undefined;
+  const { picture, title } = LOOKS[stopped ? 'stopped' : phase];
   const version = created?.version ?? selectedMinecraftVersion;
   const step = phase === 'complete' ? stageOf('minecraftReady') : startupSteps[install.currentStep];
   return (
@@ -60,7 +70,7 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
           </header>
           {/* Screen readers announce each step, but not each percent. */}
           <p role="status" className="sr-only">
-            {step && stageText(step)}
+            {step && !stopped && stageText(step)}
           </p>
           <ol className="flex flex-col gap-3 p-5">
             {startupSteps.map((step, index) => (
@@ -75,10 +85,20 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
             ))}
           </ol>
           {phase === 'failed' && <ErrorState install={install} />}
-          {created && install.tunnelFailure && (
-            <TunnelFailure server={created} install={install} failure={install.tunnelFailure} />
+          {created && !stopped && install.tunnelFailure && (
+            <TunnelFailure server={created} failure={install.tunnelFailure} />
           )}
-          {phase === 'complete' ? (
+          {created && !stopped && (
+            <div className="flex flex-col gap-3 p-5 pt-0 empty:hidden">
+              {install.warnings?.map((warning) => (
+                <Notice key={warning.code} tone="warning" title={failureText(warning)} className="py-3!" />
+              ))}
+              <RestartNotice serverId={serverId} />
+            </div>
+          )}
+          {stopped ? (
+            <StoppedServer server={stopped} onComplete={onComplete} />
+          ) : phase === 'complete' ? (
             <ServerAddress
               server={created ?? { id: serverId }}
               port={install.assignedPort}

@@ -4,38 +4,36 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../hooks/useBusy';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
-import type { InstallState } from '../../../stores/install-state';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { PlayitPingButton } from '../../network/latency/PlayitPingButton';
 import { PlayitUpgradeButton } from '../../network/regions/PlayitUpgradeButton';
 import { Button } from '../../ui/Button';
-import { missingTunnelText, tunnelNeedsOf } from './tunnel-needs';
+import { missingPlayerTunnels, missingTunnelText } from './tunnel-needs';
 import { useTunnelChoice } from './useTunnelChoice';
 
 interface Props {
   readonly server: ServerRecord;
-  readonly install: InstallState;
   readonly failure: Failure;
 }
 
-/** Shown when the new server runs, but its tunnel failed and not all players can join. */
-export function TunnelFailure({ server, install, failure }: Props) {
+/** Shown while a tunnel is missing that the new server needs for some of its players. */
+export function TunnelFailure({ server, failure }: Props) {
   const { t } = useTranslation('setup');
   const { failureText } = useHostTexts();
   const { choose, question } = useTunnelChoice();
   const { isBusy: isTrying, during } = useBusy();
+  const title = missingTunnelText(server);
+  if (!title) return null;
 
   const tryAgain = async () => {
     await during(async () => {
-      const choice = await choose(tunnelNeedsOf(install.savedConfigSnapshot));
-      if (choice && choice.selection !== 'NONE') {
-        await useServerStartupStore.getState().retryTunnel(server.id, choice.selection);
-      }
+      const choice = await choose(missingPlayerTunnels(server), { isRunning: true });
+      if (choice) await useServerStartupStore.getState().retryTunnel(server.id, choice.selection);
     });
   };
   return (
     <section className="selectable flex animate-appear flex-col gap-2 border-t p-5">
-      <h2 className="text-base font-semibold">{t(missingTunnelText(server))}</h2>
+      <h2 className="text-base font-semibold">{t(title)}</h2>
       <p className="break-words text-muted">{failureText(failure)}</p>
       <p className="text-xs text-muted">{t('setup.review.startingWithoutTunnelDesc')}</p>
       <div className="flex flex-wrap items-center gap-2 pt-1">

@@ -15,7 +15,7 @@ const combine = (
 ): readonly NamedServer[] => [
   ...servers,
   ...[...installations.values()]
-    .filter(({ phase }) => phase !== 'complete')
+    .filter(({ phase }) => phase === 'running' || phase === 'failed')
     .map(({ serverId: id, savedConfigSnapshot }) => ({ id, name: savedConfigSnapshot.serverName ?? '' })),
 ];
 

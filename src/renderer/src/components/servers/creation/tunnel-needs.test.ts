@@ -2,29 +2,43 @@ import { expect, it } from 'vitest';
 import { withGeyserPlugins } from '#shared/rules/geyser-compatibility';
 import { getInitialServerConfig } from '#shared/rules/wizard-config';
 import { computePlayitLimits } from '../../network/limits/playit-limits';
-import { missingTunnelText, needsTunnelLimitPrompt, tunnelNeedsOf } from './tunnel-needs';
+import { missingPlayerTunnels, missingTunnelText, playersWithoutRoom, tunnelNeedsOf } from './tunnel-needs';
 
 const paper = { ...getInitialServerConfig('/servers'), serverType: 'paper' as const };
 const crossplay = { ...paper, ...withGeyserPlugins(paper) };
 
 it.each([
-  ['a Java server', paper, [true, false]],
-  ['a server for Java and Bedrock players', crossplay, [true, true]],
+  ['a Java server', paper, [['java'], []]],
+  ['a server for Java and Bedrock players', crossplay, [['java'], ['bedrock']]],
 ])(
-  'for %s, the user is asked only if the account has no room for one of its tunnels',
+  'for %s, the user is asked only about players without room for their tunnel',
   (_name, config, expected) => {
     const full = { allowed: 4, claimed: 4 };
     const asks = [{ tcpAlloc: full }, { udpAlloc: full }].map((meta) =>
-      needsTunnelLimitPrompt(tunnelNeedsOf(config), computePlayitLimits([], meta)),
+      playersWithoutRoom(tunnelNeedsOf(config), computePlayitLimits([], meta)),
     );
     expect(asks).toEqual(expected);
   },
 );
 
+const [java, bedrock, voice] = [{ mainJava: true }, { mainBedrock: true }, { mainVoiceChat: true }];
+
 it.each([
-  [[], 'serverStartup.onlyInYourNetwork'],
-  [[{ tunnelId: 'java', mainJava: true }], 'serverStartup.bedrockOnlyInYourNetwork'],
-  [[{ tunnelId: 'bedrock', mainBedrock: true }], 'serverStartup.javaOnlyInYourNetwork'],
-])('names the players who cannot join a server with the tunnels %j', (tunnels, title) => {
-  expect(missingTunnelText({ tunnels })).toBe(title);
-});
+  ['geyser', [], 'onlyInYourNetwork', ['java', 'bedrock']],
+  ['geyser', [java], 'bedrockOnlyInYourNetwork', ['bedrock']],
+  ['geyser', [bedrock], 'javaOnlyInYourNetwork', ['java']],
+  ['geyser', [java, bedrock], undefined, []],
+  ['simple-voice-chat', [java], 'voiceOnlyInYourNetwork', []],
+  ['simple-voice-chat', [voice], 'onlyInYourNetwork', ['java']],
+  ['simple-voice-chat', [java, voice], undefined, []],
+] as const)(
+  'names what is missing on a server with %s and the tunnels %j, and asks only for that',
+  (slug, flags, title, players) => {
+    const plugin = { slug, name: slug, projectId: slug, fileName: `${slug}.jar`, versionId: '' };
+    const selectedPlugins = [{ ...plugin, pluginSource: 'custom' }] as const;
+    const tunnels = flags.map((flag, index) => ({ tunnelId: String(index), ...flag }));
+    const server = { id: 'one', name: 'One', serverType: 'paper', selectedPlugins, tunnels } as const;
+    expect(missingTunnelText(server)).toBe(title && `serverStartup.${title}`);
+    expect(missingPlayerTunnels(server)).toEqual(players);
+  },
+);

@@ -1,29 +1,38 @@
 import { wantsGeyser } from '#shared/rules/geyser-compatibility';
+import { missingMainTunnels } from '#shared/rules/tunnel-links';
 import type { StoredServer } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
+import type { PlayerKind } from '../../network/limits/companion';
 import type { PlayitLimits } from '../../network/limits/playit-limits';
 
-/** Whether a server needs a tunnel for Java players only, or a second one for Bedrock players. */
-export type TunnelNeeds = 'java' | 'both';
+/** The players for whom a new server needs a tunnel. */
+export const tunnelNeedsOf = (config: WizardConfig): readonly PlayerKind[] =>
+  wantsGeyser(config) ? ['java', 'bedrock'] : ['java'];
 
-export const tunnelNeedsOf = (config: WizardConfig): TunnelNeeds => (wantsGeyser(config) ? 'both' : 'java');
-
-/** The players who cannot join from outside because a tunnel is missing. */
-export function missingTunnelText({ tunnels = [] }: Pick<StoredServer, 'tunnels'>) {
-  if (tunnels.some(({ mainJava }) => mainJava)) return 'serverStartup.bedrockOnlyInYourNetwork';
-  if (tunnels.some(({ mainBedrock }) => mainBedrock)) return 'serverStartup.javaOnlyInYourNetwork';
-  return 'serverStartup.onlyInYourNetwork';
+/** The players who have no tunnel to an existing server yet. */
+export function missingPlayerTunnels(server: StoredServer): readonly PlayerKind[] {
+  const missing = missingMainTunnels(server);
+  return [
+    ...(missing.includes('mainJava') ? (['java'] as const) : []),
+    ...(missing.includes('mainBedrock') ? (['bedrock'] as const) : []),
+  ];
 }
 
-export const hasRequiredTunnels = (
-  { tunnels = [] }: Pick<StoredServer, 'tunnels'>,
-  needs: TunnelNeeds,
-): boolean =>
-  tunnels.some(({ mainJava }) => mainJava) &&
-  (needs === 'java' || tunnels.some(({ mainBedrock }) => mainBedrock));
+/** What works in the local network only, because a tunnel is missing; undefined if none is. */
+export function missingTunnelText(server: StoredServer) {
+  const missing = missingMainTunnels(server);
+  if (missing.length === 0) return undefined;
+  if (!server.tunnels?.some(({ mainJava, mainBedrock }) => mainJava || mainBedrock)) {
+    return 'serverStartup.onlyInYourNetwork';
+  }
+  if (missing.includes('mainJava')) return 'serverStartup.javaOnlyInYourNetwork';
+  return missing.includes('mainBedrock')
+    ? 'serverStartup.bedrockOnlyInYourNetwork'
+    : 'serverStartup.voiceOnlyInYourNetwork';
+}
 
-/** Whether the account has no room for a tunnel that the server needs. */
-export const needsTunnelLimitPrompt = (
-  needs: TunnelNeeds,
+/** The players for whose tunnel the account has no room. */
+export const playersWithoutRoom = (
+  needs: readonly PlayerKind[],
   { tcp, udp }: Pick<PlayitLimits, 'tcp' | 'udp'>,
-): boolean => tcp.atLimit || (needs === 'both' && udp.atLimit);
+): readonly PlayerKind[] => needs.filter((kind) => (kind === 'java' ? tcp : udp).atLimit);

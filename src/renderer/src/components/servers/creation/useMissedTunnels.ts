@@ -9,7 +9,7 @@ import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore
 
 const TOAST_MS = 20_000;
 
-/** Tells users who have left the creation screen that the new server has no tunnel. */
+/** Tells users who have left the creation screen what could not be set up for the new server. */
 export function useMissedTunnels(): void {
   const navigate = useNavigate();
   const { pathname, search } = useLocation();
@@ -20,10 +20,13 @@ export function useMissedTunnels(): void {
     const showToast = (serverId: string) => {
       const install = useServerStartupStore.getState().installations.get(serverId);
       const screen = `${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`;
-      if (!install?.tunnelFailure || place.current === screen) return;
+      if (!install || place.current === screen) return;
+      const { warnings = [], tunnelFailure } = install;
+      const failures = tunnelFailure ? [...warnings, tunnelFailure] : warnings;
+      if (failures.length === 0) return;
       toast.warning(install.savedConfigSnapshot.serverName, {
         id: serverId,
-        description: failureText({ failure: install.tunnelFailure }),
+        description: failures.map((failure) => failureText({ failure })).join(' '),
         action: {
           label: t('common.open'),
           onClick: () => void navigateWithDashboardLeaveGuard(() => navigate(screen)),

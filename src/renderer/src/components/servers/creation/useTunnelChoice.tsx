@@ -4,18 +4,25 @@ import type { TunnelSelection } from '#shared/types/tunnels';
 import { useIsShown } from '../../../hooks/useIsShown';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
-import { computePlayitLimits, usePlayitLimits } from '../../network/limits/playit-limits';
+import type { PlayerKind } from '../../network/limits/companion';
+import { computePlayitLimits } from '../../network/limits/playit-limits';
 import { TunnelLimitPrompt } from '../../network/limits/TunnelLimitPrompt';
 import { fetchAgentData } from '../../network/tunnel-requests';
-import { needsTunnelLimitPrompt, type TunnelNeeds } from './tunnel-needs';
+import { playersWithoutRoom } from './tunnel-needs';
+
+interface Situation {
+  /** The server runs already, so the user cannot choose to start it without a tunnel. */
+  readonly isRunning?: boolean;
+}
 
 /** The tunnels of a new server. Without a choice, new ones are created. */
 interface TunnelChoice {
   readonly selection?: TunnelSelection;
 }
 
-interface Question {
-  readonly needs: TunnelNeeds;
+interface Question extends Situation {
+  readonly needs: readonly PlayerKind[];
+  readonly withoutRoom: readonly PlayerKind[];
   /** Called with undefined when the user cancels. */
   readonly answer: (choice: TunnelChoice | undefined) => void;
 }
@@ -33,22 +40,25 @@ async function refreshQuotas(): Promise<void> {
 
 /** Asks which existing tunnels a new server should use, if the account has no room for new ones. */
 export function useTunnelChoice(): {
-  readonly choose: (needs: TunnelNeeds) => Promise<TunnelChoice | undefined>;
+  readonly choose: (needs: readonly PlayerKind[], situation?: Situation) => Promise<TunnelChoice | undefined>;
   readonly question: ReactNode;
 } {
   const { t } = useTranslation('setup');
-  const { tcp, udp } = usePlayitLimits();
   const [asked, setAsked] = useState<Question>();
   const [isOpen, setIsOpen] = useState(false);
   const isShown = useIsShown();
 
-  const choose = async (needs: TunnelNeeds): Promise<TunnelChoice | undefined> => {
+  const choose = async (
+    needs: readonly PlayerKind[],
+    situation?: Situation,
+  ): Promise<TunnelChoice | undefined> => {
     await refreshQuotas();
     const { tunnels, meta } = useTunnelsStore.getState();
     // A user who has left the screen could not answer.
-    if (!isShown.current || !needsTunnelLimitPrompt(needs, computePlayitLimits(tunnels, meta))) return {};
+    const withoutRoom = playersWithoutRoom(needs, computePlayitLimits(tunnels, meta));
+    if (!isShown.current || withoutRoom.length === 0) return {};
     return new Promise((answer) => {
-      setAsked({ needs, answer });
+      setAsked({ ...situation, needs, withoutRoom, answer });
       setIsOpen(true);
     });
   };
@@ -67,9 +77,9 @@ export function useTunnelChoice(): {
         }
         asked.answer({ selection: choice.startWithoutTunnel ? 'NONE' : choice });
       }}
-      mode={asked.needs === 'both' ? 'geyser' : 'single'}
-      javaLimitReached={tcp.atLimit}
-      bedrockLimitReached={udp.atLimit}
+      needs={asked.needs}
+      withoutRoom={asked.withoutRoom}
+      isRunning={asked.isRunning}
     />
   );
   return { choose, question };

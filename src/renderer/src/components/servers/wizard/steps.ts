@@ -12,6 +12,7 @@ import { PerformanceStep } from './performance/PerformanceStep';
 import { placeServer } from './performance/place-server';
 import { ReviewStep } from './review/ReviewStep';
 import { ServerTypeStep } from './server-type/ServerTypeStep';
+import { waitForGeyser } from './version/geyser-search';
 import { WorldSetupStep } from './world/WorldSetupStep';
 
 /** The state that decides whether the user can continue. */
@@ -80,6 +81,7 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
     isComplete: ({ config, isCheckingJavaCompatibility, isWorldAwaited, hasServer, goesTogether }) =>
       hasAllVersions(config) && hasServer && goesTogether && !isCheckingJavaCompatibility && !isWorldAwaited,
     objection: ({ javaCompatibilityError }) => javaCompatibilityError,
+    ready: waitForGeyser,
     Screen: WorldSetupStep,
   },
   {

@@ -7,7 +7,7 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import type { Addition, ContentOwner, ContentPick } from '../../../content/search/content-owner';
 import { type ContentToAdd, withDependencies } from '../../../content/search/dependencies';
-import { newJars } from '../../../content/search/jar-files';
+import { isJar, newJars } from '../../../content/search/jar-files';
 import { versionOfWorld } from '../version/version-conflict';
 import { trackAddition, withDownloadPage } from './running-additions';
 import {
@@ -106,7 +106,8 @@ export function useWizardContent(): ContentOwner {
         return filePath ? [{ name: file.name, filePath }] : [];
       });
       if (added.length === 0) {
-        toast.error(t('setup.modlike.onlyJar'));
+        if ([...files].some(isJar)) toast(t('setup.modlike.alreadyListed'));
+        else toast.error(t('setup.modlike.onlyJar'));
         return;
       }
       updateConfig({ customJarFiles: [...customJarFiles, ...added] });

@@ -10,7 +10,8 @@ import { IconButton } from '../../../ui/IconButton';
 import { Picker } from '../../../ui/Picker';
 import { Select } from '../../../ui/Select';
 import { useVersionLists } from '../version/useVersionLists';
-import { correctingLoader, correctingVersion, isModrinthFile, removingPack } from './choosing-pack';
+import { UnansweredList } from '../version/VersionProblem';
+import { correctingLoader, correctingVersion, removingPack } from './choosing-pack';
 
 const LOADERS: readonly LoaderType[] = ['fabric', 'forge', 'neoforge', 'quilt'];
 const LOADER_OPTIONS = LOADERS.map((value) => ({ value, label: SERVER_KINDS[value].label }));
@@ -19,8 +20,8 @@ const LOADER_OPTIONS = LOADERS.map((value) => ({ value, label: SERVER_KINDS[valu
 export function ChosenPackCard() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
-  const { modpackPath, modpackName, loaderType, selectedMinecraftVersion } = config;
-  const isCertain = isModrinthFile(modpackPath) && loaderType && selectedMinecraftVersion;
+  const { modpackPath, modpackName, isModrinth, loaderType, selectedMinecraftVersion } = config;
+  const isCertain = isModrinth && loaderType && selectedMinecraftVersion;
   return (
     <Card className="flex flex-col gap-4 p-4 shadow-none">
       <div className="flex items-center gap-3">
@@ -52,7 +53,9 @@ function PackNeeds() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, loaderType, selectedMinecraftVersion: game } = config;
-  const { entries, problem } = useVersionLists(serverType, undefined).games;
+  // Before the loader is chosen, all versions of the game are possible.
+  const listedType = loaderType ? serverType : 'vanilla';
+  const { entries, problem } = useVersionLists(listedType, undefined).games;
   const options = entries
     ?.filter(({ stable, version }) => stable || version === game)
     .map(({ version }) => ({ value: version, label: version }));
@@ -76,6 +79,11 @@ function PackNeeds() {
           nothingFound={t('setup.modpackInfo.noVersions')}
         />
       </Field>
+      {!entries && problem !== undefined && (
+        <div className="sm:col-span-2">
+          <UnansweredList serverType={listedType} version="" reason={problem} />
+        </div>
+      )}
     </div>
   );
 }

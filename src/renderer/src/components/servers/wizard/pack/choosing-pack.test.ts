@@ -24,7 +24,8 @@ const pack = (tells: Partial<ChosenPack>): ChosenPack => ({
 it.each<[tells: Partial<ChosenPack>, config: object, isWhole: boolean]>([
   [
     {
-      path: '/a.MRPACK',
+      path: '/a.zip',
+      isModrinth: true,
       title: 'Deep Caves',
       loader: 'forge',
       loaderVersion: '47.2.0',

@@ -62,7 +62,7 @@ export function choosingLoaderVersion({
 /** The configuration change for a modpack on this computer. */
 export const choosingOwnPack = (pack: ChosenPack): WizardConfigChange => ({
   ...NO_PACK,
-  isModrinth: isModrinthFile(pack.path),
+  isModrinth: pack.isModrinth === true,
   modpackPath: pack.path,
   modpackName: pack.title ?? pack.name,
   ...(pack.loader && { serverType: pack.loader, loaderType: pack.loader }),
@@ -72,9 +72,6 @@ export const choosingOwnPack = (pack: ChosenPack): WizardConfigChange => ({
     ...choosingLoaderVersion(pack),
   }),
 });
-
-/** Only this format says exactly what the modpack needs. */
-export const isModrinthFile = (path = ''): boolean => /\.mrpack$/i.test(path);
 
 export const correctingLoader = (loader: LoaderType): WizardConfigChange => ({
   serverType: loader,

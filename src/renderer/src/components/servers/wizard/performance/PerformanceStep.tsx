@@ -32,6 +32,7 @@ export function PerformanceStep() {
       <div className="grid min-h-20 items-start gap-x-6 gap-y-4 md:grid-cols-2">
         <ServerNameField />
         <SaveLocation
+          serverType={serverType}
           folder={baseServerDirectory ?? ''}
           onFolderChange={(picked) => updateConfig({ baseServerDirectory: picked })}
         />

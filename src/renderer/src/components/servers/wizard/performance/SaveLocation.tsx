@@ -12,12 +12,13 @@ import { Input } from '../../../ui/Input';
 import { checkServerFolder } from './place-server';
 
 interface Props {
+  readonly serverType: string;
   readonly folder: string;
   readonly onFolderChange: (folder: string) => void;
 }
 
 /** The folder in which the new server's folder is created. */
-export function SaveLocation({ folder, onFolderChange }: Props) {
+export function SaveLocation({ serverType, folder, onFolderChange }: Props) {
   const { t } = useTranslation('setup');
   const { isBusy: isPicking, during } = useBusy();
   const [refusal, setRefusal] = useState<string>();
@@ -29,7 +30,7 @@ export function SaveLocation({ folder, onFolderChange }: Props) {
     await during(async () => {
       const picked = await host().pickDirectory({ directory: folder || undefined });
       if (!picked) return;
-      const problem = await checkServerFolder(picked).then(() => undefined, failureText);
+      const problem = await checkServerFolder(picked, serverType).then(() => undefined, failureText);
       setRefusal(problem);
       if (problem) return;
       onFolderChange(picked);

@@ -11,12 +11,13 @@ import { generateUniqueServerPath } from '../../creation/unique-server-path';
 import { StepProblem } from '../step-problem';
 
 /** The text in the name field. By default, it is the name of the imported world. */
-export const nameFieldText = ({ serverName, worldName }: WizardConfig): string =>
-  serverName ?? worldName ?? '';
+export const nameFieldText = ({ serverName, importedWorld, worldName }: WizardConfig): string =>
+  serverName ?? (importedWorld ? worldName : undefined) ?? '';
 
 /** Rejects with the reason when no server can be created in a folder. */
-export async function checkServerFolder(folder: string): Promise<void> {
-  const validation = await host().ipc.invoke(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, folder);
+export async function checkServerFolder(folder: string, serverType: string): Promise<void> {
+  const channel = IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH;
+  const validation = await host().ipc.invoke(channel, folder, serverType);
   if (!validation.ok) throw Object.assign(new Error(validation.label), { failure: validation.failure });
 }
 
@@ -34,7 +35,7 @@ export async function placeServer(config: WizardConfig): Promise<WizardConfigCha
       'setup.performance.serverLocationRequiredDesc',
     );
   }
-  await checkServerFolder(config.baseServerDirectory);
+  await checkServerFolder(config.baseServerDirectory, config.serverType);
   try {
     const { fullPath } = await generateUniqueServerPath(config.baseServerDirectory, serverName);
     return { serverName, serverDirectory: fullPath };

@@ -1,5 +1,7 @@
+import type { ReactNode } from 'react';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { choosingServerType } from '#shared/rules/wizard-config';
+import type { ServerType } from '#shared/types/server-record';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
@@ -47,26 +49,42 @@ export function VersionProblem({ problem }: { readonly problem: ListProblem }) {
     );
   }
   return (
+    <UnansweredList serverType={serverType} version={version} reason={problem.reason}>
+      {serverType === 'paper' && (
+        <Button size="small" variant="quiet" onClick={() => updateConfig(choosingServerType('vanilla'))}>
+          {t('setup.version.switchToVanilla')}
+        </Button>
+      )}
+    </UnansweredList>
+  );
+}
+
+interface UnansweredListProps {
+  readonly serverType: ServerType;
+  readonly version: string;
+  readonly reason: unknown;
+  /** Other ways to continue. */
+  readonly children?: ReactNode;
+}
+
+/** Why a list of versions could not be loaded, with a button to try again. */
+export function UnansweredList({ serverType, version, reason, children }: UnansweredListProps) {
+  const { t } = useTranslation('setup');
+  return (
     <Notice
       form="line"
       tone="error"
       title={t('setup.version.failedLoadVersions')}
       action={
         <div className="flex gap-1">
-          {serverType === 'paper' && (
-            <Button size="small" variant="quiet" onClick={() => updateConfig(choosingServerType('vanilla'))}>
-              {t('setup.version.switchToVanilla')}
-            </Button>
-          )}
+          {children}
           <Button size="small" onClick={() => requestVersions(serverType, version)}>
             {t('setup.version.retry')}
           </Button>
         </div>
       }
     >
-      {serverType === 'vanilla'
-        ? t('setup.version.couldNotFetchMinecraftVersions')
-        : failureText(problem.reason)}
+      {serverType === 'vanilla' ? t('setup.version.couldNotFetchMinecraftVersions') : failureText(reason)}
     </Notice>
   );
 }

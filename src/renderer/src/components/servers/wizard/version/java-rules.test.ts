@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { javaOfNextStart, type OfferedJava, offeredJavas, replacementJava } from './java-rules';
+import {
+  type JavaChoiceBy,
+  javaOfNextStart,
+  type OfferedJava,
+  offeredJavas,
+  replacementJava,
+} from './java-rules';
 
 const own = (majorVersion: number): OfferedJava => ({
   path: `/app/jdk-${majorVersion}/bin/java`,
@@ -34,19 +40,21 @@ test.each<[string, OfferedJava[], number | undefined, string, string[]]>([
   expect(offeredJavas(installed, needed, chosen).map(({ path }) => path)).toEqual(paths);
 });
 
-test.each<[string, string, { fits: boolean; isByHand?: boolean }, string | undefined]>([
+test.each<[string, string, { fits: boolean; by?: JavaChoiceBy }, string | undefined]>([
   ['none is chosen', '', { fits: false }, '/app/jdk-17/bin/java'],
   ['the application chose one that no longer fits', own(21).path, { fits: false }, '/app/jdk-17/bin/java'],
-  ['the user chose it', own(21).path, { fits: false, isByHand: true }, undefined],
-  ['it fits', own(21).path, { fits: true }, undefined],
-  ['the user chose it for an earlier server', foreign(8).path, { fits: false }, own(17).path],
-  ['it was downloaded meanwhile', 'jdk-21', { fits: true, isByHand: true }, own(21).path],
+  ['the application chose it for a newer version', own(21).path, { fits: true }, own(17).path],
+  ['the application chose the right one', own(17).path, { fits: true }, undefined],
+  ['the user chose it', own(21).path, { fits: false, by: 'user' }, undefined],
+  ['the user chose it earlier, and it fits', own(21).path, { fits: true, by: 'user earlier' }, undefined],
+  ['the user chose it earlier', foreign(8).path, { fits: false, by: 'user earlier' }, own(17).path],
+  ['it was downloaded meanwhile', 'jdk-21', { fits: true, by: 'user' }, own(21).path],
 ])('replaces the chosen Java or keeps it when %s', (_case, javaPath, state, path) => {
   const offered = offeredJavas([own(17), own(21), foreign(8)], 17, javaPath);
   const javaMajorVersion = offered.find((java) => java.path === javaPath)?.majorVersion ?? 21;
   const better = replacementJava({ javaPath, javaMajorVersion }, offered, {
     needed: 17,
-    isByHand: false,
+    by: 'application',
     ...state,
   });
   expect(better?.path).toBe(path);

@@ -64,14 +64,17 @@ export function offeredJavas(
   );
 }
 
+/** Who chose a server's Java: the application, or the user, for this server or for an earlier one. */
+export type JavaChoiceBy = 'application' | 'user' | 'user earlier';
+
 /**
- * The runtime that should replace the chosen one; undefined when the user chose it for this server or when it
- * fits. Only the application's own runtimes are chosen automatically.
+ * The runtime that should replace the chosen one; undefined when the chosen one stays. Only the application's own
+ * runtimes are chosen automatically.
  */
 export function replacementJava(
   { javaPath, javaMajorVersion }: Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'>,
   offered: readonly OfferedJava[],
-  { needed, fits, isByHand }: { readonly needed: number; readonly fits: boolean; readonly isByHand: boolean },
+  { needed, fits, by }: { readonly needed: number; readonly fits: boolean; readonly by: JavaChoiceBy },
 ): OfferedJava | undefined {
   const ofMajor = (major: number | undefined) =>
     offered.find((java) => java.isQuorlJava && java.majorVersion === major);
@@ -80,6 +83,7 @@ export function replacementJava(
     const fetched = ofMajor(javaMajorVersion);
     if (fetched && fetched.path !== javaPath) return fetched;
   }
-  if (!javaPath) return ofMajor(needed);
-  return fits || isByHand ? undefined : ofMajor(needed);
+  if (javaPath && (by === 'user' || (by === 'user earlier' && fits))) return undefined;
+  const best = ofMajor(needed);
+  return best?.path === javaPath ? undefined : best;
 }

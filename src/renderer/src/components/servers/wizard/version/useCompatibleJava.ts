@@ -2,7 +2,13 @@ import { useEffect, useState } from 'react';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { type NeededJava, type OfferedJava, offeredJavas, replacementJava } from './java-rules';
+import {
+  type JavaChoiceBy,
+  type NeededJava,
+  type OfferedJava,
+  offeredJavas,
+  replacementJava,
+} from './java-rules';
 import { useInstalledJavas } from './useInstalledJavas';
 
 interface JavaCheck extends NeededJava {
@@ -14,8 +20,7 @@ interface JavaCheck extends NeededJava {
 interface Server extends Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'> {
   readonly serverType?: string;
   readonly versionId: string | undefined;
-  /** The user chose this Java, so it is not replaced automatically. */
-  readonly isByHand: boolean;
+  readonly by: JavaChoiceBy;
 }
 
 export interface JavaOffer {
@@ -39,7 +44,7 @@ function useIncompatibleText() {
 /** The runtimes for a server. `take` receives one that fits better than the current one. */
 export function useCompatibleJava(server: Server, take: (java: OfferedJava) => void): JavaOffer {
   const { t } = useTranslation('setup');
-  const { serverType, versionId, javaPath, javaMajorVersion = 0, isByHand } = server;
+  const { serverType, versionId, javaPath, javaMajorVersion = 0, by } = server;
   const installed = useInstalledJavas();
   const [findings, setFindings] = useState<JavaCheck>();
   const [isChecking, setIsChecking] = useState(false);
@@ -74,7 +79,7 @@ export function useCompatibleJava(server: Server, take: (java: OfferedJava) => v
   const offered = offeredJavas(installed ?? [], needed, javaPath);
   const better =
     installed && current && needed !== undefined
-      ? replacementJava(server, offered, { needed, fits: current.fits, isByHand })
+      ? replacementJava(server, offered, { needed, fits: current.fits, by })
       : undefined;
   useEffect(() => {
     if (better) take(better);

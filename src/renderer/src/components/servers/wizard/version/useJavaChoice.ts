@@ -15,7 +15,9 @@ export function useJavaChoice() {
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: versionId, javaPath, javaMajorVersion } = config;
   const isByHand = useVersionSelectorStore((state) => state.isJavaByHand);
-  const offer = useCompatibleJava({ serverType, versionId, javaPath, javaMajorVersion, isByHand }, (java) =>
+  const isFromEarlier = useServerConfigStore(({ javaByHand }) => javaByHand?.javaPath === javaPath);
+  const by = isByHand ? 'user' : isFromEarlier ? 'user earlier' : 'application';
+  const offer = useCompatibleJava({ serverType, versionId, javaPath, javaMajorVersion, by }, (java) =>
     updateConfig(choosing(java)),
   );
   const { problem, isChecking } = offer;

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
+import { toServerFolderName } from '#shared/rules/server-names';
 import { choosingGameVersion, wizardServerTypeOf } from '#shared/rules/wizard-config';
 import type { AcceptedWorld, WorldInfo } from '#shared/types/contract/servers/worlds';
-import type { WizardConfig } from '#shared/types/wizard-config';
+import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 import { host } from '../../../../lib/host';
 import type { TextKey } from '../../../../locales/keys';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -41,6 +42,10 @@ async function pickSource(source?: WorldSource): Promise<string | undefined> {
 const choosingVersion = (config: WizardConfig, version: string | undefined) =>
   config.serverType === 'bedrock' || config.isModpack ? {} : choosingGameVersion(config, version);
 
+/** Forgets a server name that was proposed because of the chosen world. */
+const withoutNameOfWorld = ({ serverName, worldName }: WizardConfig): WizardConfigChange =>
+  serverName && worldName && serverName === toServerFolderName(worldName) ? { serverName: undefined } : {};
+
 /**
  * Applies the choices of the selected tab, and the version that the server had there. The imported world of
  * the other tab is kept for later. A version that the user picked meanwhile also applies here.
@@ -53,7 +58,11 @@ export function changeTab(tab: 'create' | 'import'): void {
   const { selectedMinecraftVersion: version } = config;
   if (tab === 'create') {
     world.setVersionWithWorld(version);
-    updateConfig({ importedWorld: false, ...choosingVersion(config, world.newWorldVersion) });
+    updateConfig({
+      importedWorld: false,
+      ...withoutNameOfWorld(config),
+      ...choosingVersion(config, world.newWorldVersion),
+    });
     return;
   }
   const { versionByHand } = useVersionSelectorStore.getState();
@@ -84,11 +93,26 @@ export function applyWorld({
     worldPath,
     worldName,
     importedWorld,
+    ...withoutNameOfWorld(config),
     ...(importedWorld && choosingVersion(config, minecraftVersion)),
   });
   if (!importedWorld) setVersionWithWorld(minecraftVersion);
   setImportedWorldVersion(minecraftVersion);
   setPartsElsewhere(partsElsewhere);
+}
+
+const examineWorld = (sourcePath: string) =>
+  isBedrock() ? host().importBedrockWorld({ sourcePath }) : host().importWorld({ sourcePath });
+
+/** Looks at the chosen world again, because only its path is kept with the choices of a failed creation. */
+export async function examineChosenWorld(): Promise<void> {
+  const { config, attempt } = useServerConfigStore.getState();
+  if (!config.importedWorld || !config.worldPath) return;
+  const answer = await examineWorld(config.worldPath);
+  if (!answer.success || useServerConfigStore.getState().attempt !== attempt) return;
+  const { setImportedWorldVersion, setPartsElsewhere } = useWorldSetupStore.getState();
+  setImportedWorldVersion(answer.minecraftVersion);
+  setPartsElsewhere(answer.partsElsewhere ?? []);
 }
 
 /** Adds a world to the configuration of a new server. It is copied only when the server is created. */
@@ -123,9 +147,7 @@ export function useWorldImport(isShown: boolean): WorldImport {
     try {
       const sourcePath = await findSource();
       if (sourcePath === undefined) return undefined;
-      const answer = await (isBedrock()
-        ? host().importBedrockWorld({ sourcePath })
-        : host().importWorld({ sourcePath }));
+      const answer = await examineWorld(sourcePath);
       // The user may have gone back and chosen another kind of server.
       if (wizardServerTypeOf(useServerConfigStore.getState().config) !== type) return undefined;
       if (answer.success) {

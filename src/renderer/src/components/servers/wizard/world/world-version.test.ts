@@ -1,7 +1,8 @@
-import { beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
+import { nameFieldText, placeServer } from '../performance/place-server';
 import { applyWorld, changeTab } from './useWorldImport';
 
 const version = () => useServerConfigStore.getState().config.selectedMinecraftVersion;
@@ -67,4 +68,22 @@ it('an imported world uses a version that the user picks on either tab', () => {
   // The next world proposes its own version again.
   take('1.20.1');
   expect(version()).toBe('1.20.1');
+});
+
+it('proposes the name of an imported world only as long as it is imported', async () => {
+  const invoke = async (channel: string, ...parts: readonly string[]) =>
+    channel === 'join-path' ? parts.join('/') : channel === 'get-existing-servers' ? [] : { ok: true };
+  vi.stubGlobal('window', { hostBridge: { ipc: { invoke } } });
+  const { updateConfig } = useServerConfigStore.getState();
+  const name = () => nameFieldText(useServerConfigStore.getState().config);
+  updateConfig({ baseServerDirectory: '/servers' });
+  changeTab('import');
+  take();
+  updateConfig(await placeServer(useServerConfigStore.getState().config));
+  expect(name()).toBe('a');
+  changeTab('create');
+  expect(name()).toBe('');
+  updateConfig({ serverName: 'Harbour' });
+  changeTab('import');
+  expect(name()).toBe('Harbour');
 });
