@@ -1,3 +1,10 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+/** The folder with the user's own desktop entries, which menus and link handlers read. */
+export const userEntriesFolder = (): string =>
+  join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
+
 /** A text with the escapes of a desktop entry: the ".desktop" file by which Linux desktops know a program. */
 export const storedText = (text: string): string =>
   text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\t', '\\t').replaceAll('\r', '\\r');

@@ -83,6 +83,10 @@ type = "incompatible"
 [[dependencies.caves]]
 modId = "stone"
 type = "required"
+[[dependencies.caves]]
+modId = "shaders"
+type = "required"
+side = "CLIENT"
 `,
     },
     { needs: ['forge', 'lamp', 'stone'] },

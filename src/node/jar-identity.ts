@@ -102,6 +102,7 @@ function readForge(text: string): JarIdentity {
   const version = textOf(mods[0]?.['version']);
   const needs = Object.values(fieldsOf(content['dependencies']))
     .flatMap((list) => listOf(list).map(fieldsOf))
+    .filter(({ side }) => !/^client$/i.test(String(side))) // a server needs no mods for the players' side
     .filter(({ type, mandatory }) =>
       type === undefined ? mandatory !== false : /^required$/i.test(String(type)),
     );

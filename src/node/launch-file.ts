@@ -1,6 +1,6 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { open, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { findLaunchFile } from '#shared/rules/launch-files';
+import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
 import { codeOf } from './errors';
 import { replaceFile } from './safe-file';
 
@@ -21,10 +21,11 @@ async function readNote(folder: string): Promise<PackScripts> {
   }
 }
 
-export const notePackScripts = (folder: string, scripts: PackScripts): Promise<void> =>
-  replaceFile(noteIn(folder), JSON.stringify(scripts));
-
-export const forgetPackScripts = (folder: string): Promise<void> => rm(noteIn(folder), { force: true });
+/** Without scripts, the usual rules decide which file starts the server. */
+export const notePackScripts = (folder: string, scripts: PackScripts = {}): Promise<void> =>
+  Object.keys(scripts).length > 0
+    ? replaceFile(noteIn(folder), JSON.stringify(scripts))
+    : rm(noteIn(folder), { force: true });
 
 /** The name of the file that starts the server in a folder; undefined if there is none. */
 export async function findLaunchFileIn(folder: string): Promise<string | undefined> {
@@ -37,4 +38,23 @@ export async function findLaunchFileIn(folder: string): Promise<string | undefin
   // A file with the original name is newer: the user has unpacked another version of the pack.
   const own = original === undefined ? undefined : [original, usual].find(has);
   return own ?? findLaunchFile(has, process.platform);
+}
+
+/** Whether a script of the modpack or of the user starts the server. Other scripts are updated by the application. */
+export async function isStartedByOwnScript(folder: string): Promise<boolean> {
+  const file = await findLaunchFileIn(folder);
+  return (
+    file !== undefined && !file.endsWith('.jar') && !isManagedStartScript(await readHead(join(folder, file)))
+  );
+}
+
+/** Reads the first bytes of a script, which contain the mark of a managed one. */
+async function readHead(path: string): Promise<string> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(512), 0, 512, 0);
+    return buffer.toString('utf8', 0, bytesRead);
+  } finally {
+    await file.close();
+  }
 }

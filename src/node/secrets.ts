@@ -13,8 +13,21 @@ export interface Secrets {
  */
 const TIMEOUT_MS = 20_000;
 
+/** The store of Windows. The library for the other systems needs a file that a new Windows lacks. */
+function windowsSecrets(service: string): Secrets {
+  const store = () => import('./windows-secrets');
+  const targetOf = (name: string) => `${name}.${service}`;
+  return {
+    read: async (name) => (await store()).readSecret(targetOf(name))?.toString('utf8') || undefined,
+    write: async (name, secret) =>
+      (await store()).writeSecret(targetOf(name), name, Buffer.from(secret, 'utf8')),
+    remove: async (name) => void (await store()).removeSecret(targetOf(name)),
+  };
+}
+
 /** The operating system's secret store. The library is loaded at the first use. */
 export function systemSecrets(service: string): Secrets {
+  if (process.platform === 'win32') return windowsSecrets(service);
   const entry = async (name: string) => {
     const { AsyncEntry } = await import('@napi-rs/keyring');
     // Without this, Linux could use a store that loses everything when the computer is switched off.
@@ -26,7 +39,6 @@ export function systemSecrets(service: string): Secrets {
       const secret = await withTimeout((await entry(name)).getSecret());
       return secret ? Buffer.from(secret).toString('utf8') : undefined;
     },
-    // As bytes, because Windows allows twice as many bytes as characters.
     async write(name, secret) {
       await withTimeout((await entry(name)).setSecret(Buffer.from(secret)));
     },

@@ -42,6 +42,10 @@ test.each([
   [['1.20.1', 'Fabric'], '1.20.1', 'quilt', true],
   [['1.20.1', 'Fabric'], '1.20.1', 'forge', false],
   [['1.20.1', 'Fabric'], '', 'ANY', true],
+  [['1.20.1'], '1.20.1', 'forge', false],
+  [['1.12.2'], '1.12.2', 'forge', true],
+  [['1.12.2'], '1.12.2', 'fabric', false],
+  [['1.12.2', 'Fabric'], '1.12.2', 'forge', false],
 ])('a file for %j on %s with %s: %s', (gameVersions, gameVersion, loader, does) => {
   expect(fits(fileOf({ gameVersions }), { gameVersion, loader })).toBe(does);
 });

@@ -9,6 +9,7 @@ import type {
 } from '../types/contract/content/modrinth';
 import type { LoaderType } from '../types/server-record';
 import { filterSemverMcTags, mcVersionStringsCompatible } from './content-compatibility';
+import { withJarEnding } from './file-names';
 import { compareNewestFirst } from './loader-versions';
 
 /*
@@ -136,7 +137,7 @@ export function fileOfModrinth(version: ModrinthVersion): ContentFile | undefine
     versionId: version.id,
     name: version.name,
     versionName: version.version_number,
-    fileName: file.filename,
+    fileName: withJarEnding(file.filename),
     url: file.url,
     size: file.size,
     digests: { sha1: file.hashes?.sha1, sha512: file.hashes?.sha512 },
@@ -179,7 +180,7 @@ export const fileOfCurseForge = (file: CfMappedFile): ContentFile => ({
   versionId: String(file.id),
   name: file.displayName || file.fileName,
   versionName: file.displayName,
-  fileName: file.fileName,
+  fileName: withJarEnding(file.fileName),
   url: text(file.downloadUrl),
   size: file.fileLength,
   digests: { sha1: file.sha1 },
@@ -202,12 +203,20 @@ export function loadersFor(loader: string | undefined): readonly string[] {
   return { quilt: ['quilt', 'fabric'], purpur: ['paper'] }[wanted] ?? [wanted];
 }
 
-/** Every file names its loaders, except for CurseForge's plugins. */
-function fitsLoader(loaders: readonly string[], loader: string | undefined): boolean {
+/** Whether a game version is older than all mod loaders except Forge. */
+export const hasOnlyForge = (gameVersion: string): boolean => compareNewestFirst(gameVersion, '1.14') > 0;
+
+/** CurseForge's plugins name no loaders, and neither do its mods from the time when there was only Forge. */
+function fitsLoader(
+  loaders: readonly string[],
+  gameVersions: readonly string[],
+  loader: string | undefined,
+): boolean {
   const wanted = loadersFor(loader);
+  if (wanted.length === 0) return true;
+  if (loaders.length > 0) return wanted.some((one) => loaders.includes(one));
   const isForMods = MOD_LOADERS.some((one) => wanted.includes(one));
-  if (wanted.length === 0 || (loaders.length === 0 && !isForMods)) return true;
-  return wanted.some((one) => loaders.includes(one));
+  return !isForMods || (wanted.includes('forge') && gameVersions.some(hasOnlyForge));
 }
 
 /** Whether a file's metadata matches a server. */
@@ -222,7 +231,7 @@ export function fits(
     versions.some((version) =>
       isExact && game !== '' ? catalogueVersion(version) === game : mcVersionStringsCompatible(game, version),
     );
-  return fitsGame && fitsLoader(loaders, loader);
+  return fitsGame && fitsLoader(loaders, versions, loader);
 }
 
 /** Chooses the file to install: the newest matching release or, if there is none, the newest matching file. */

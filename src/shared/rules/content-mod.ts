@@ -1,6 +1,14 @@
 import type { ModSupportedVersions } from '../types/contract/servers/versions';
 import { compareGameVersions } from './game-versions';
 
+export const CONTENT_MOD = { name: 'Quorl Content', fileName: 'vezorivarive-content-mod.jar' } as const;
+
+/**
+ * Exists in a server folder once its world was opened with the mod. It is shared with the other members of the world,
+ * unlike the mod itself.
+ */
+export const CONTENT_MOD_NOTE = 'vezorivarive/content-mod.json';
+
 /**
  * Server types with a build of the content mod, the product's own mod with items and blocks, unless the catalogue of
  * versions says otherwise.

@@ -1,6 +1,6 @@
 import type { ServerRecord } from '../types/server-record';
 import { isGeyserOrFloodgate } from './geyser-compatibility';
-import { isGeyserPlugin } from './paper-plugins';
+import { geyserPluginOf } from './paper-plugins';
 import { SERVER_KINDS, serverKindOf } from './server-kinds';
 
 type Content = Pick<ServerRecord, 'required_mods' | 'selectedPlugins'>;
@@ -17,14 +17,19 @@ const serverJsonImpliesGeyserCrossplayIntent = ({
   selectedPlugins = [],
 }: Content): boolean =>
   required_mods.some(isGeyserOrFloodgate) ||
-  selectedPlugins.some(
-    (plugin) =>
-      isGeyserPlugin(plugin) && /geyser/i.test([plugin.slug, plugin.projectId, plugin.fileName].join(' ')),
-  );
+  selectedPlugins.some((plugin) => geyserPluginOf(plugin) === 'geyser');
 
 /** A Java server that Bedrock players can also join. */
 export const isGeyserServer = (server: Content & Pick<ServerRecord, 'id' | 'serverType'>): boolean =>
   !isBedrockServer(server) && serverJsonImpliesGeyserCrossplayIntent(server);
+
+/** Whether the user has switched Geyser off. It stays among the server's mods or plugins. */
+export function isGeyserSwitchedOff({ required_mods = [], selectedPlugins = [] }: Content): boolean {
+  const rows = [...required_mods, ...selectedPlugins].filter(
+    ({ slug, projectId, fileName }) => geyserPluginOf({ slug, projectId, fileName }) === 'geyser',
+  );
+  return rows.length > 0 && rows.every(({ enabled }) => enabled === false);
+}
 
 /** The server type that determines the build of Geyser. The record of a modpack server may only name its loader. */
 export const geyserTypeOf = ({

@@ -15,6 +15,10 @@ export function findLaunchFile(has: Has, platform: string): string | undefined {
   return ['fabric-server-launch.jar', 'quilt-server-launch.jar', 'server.jar'].find(has) ?? script;
 }
 
+/** Whether a file has the name of a start script. */
+export const isLauncherScript = (name: string): boolean =>
+  /^(?:run|start|startserver)\.(?:bat|sh)$/i.test(name);
+
 export const START_SCRIPT_MARK = 'VezorIvarive managed startup script';
 const MANAGED = new RegExp(String.raw`^(?:#!.*\r?\n)?(?:#|REM|::) ${START_SCRIPT_MARK}(?:\r?\n|$)`, 'i');
 

@@ -38,6 +38,13 @@ export const isGeyserName = (name: string | number = ''): boolean =>
 export const isGeyserPlugin = ({ slug, projectId, fileName }: PluginRow): boolean =>
   [slug, projectId, fileName].some((name) => isGeyserName(name));
 
+/** Which of the two a plugin is. */
+export const geyserPluginOf = (plugin: PluginRow): 'geyser' | 'floodgate' | undefined => {
+  if (!isGeyserPlugin(plugin)) return undefined;
+  const names = [plugin.slug, plugin.projectId, plugin.fileName].join(' ');
+  return /floodgate/i.test(names) ? 'floodgate' : 'geyser';
+};
+
 export const normalizeGeyserPluginSelection = <Row extends PluginRow>(
   plugins: readonly Row[],
 ): readonly (Row | SelectedPlugin)[] =>

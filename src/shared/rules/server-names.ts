@@ -36,8 +36,10 @@ const REFUSED_BY_JAVA = /\u200d?[\u{10000}-\u{10ffff}\p{Surrogate}][\u200d\ufe0f
 
 export const isReadableForJava = (path: string): boolean => !REFUSED_BY_JAVA.test(path);
 
-/** Whether every kind of server runs in a folder. Paper does not with "!" or "+" in the path. */
-export const suitsEveryServer = (path: string): boolean => isReadableForJava(path) && !/[!+]/.test(path);
+/** Paper refuses to run with "!" or "+" in the path of its folder. */
+export const isAcceptedByPaper = (path: string): boolean => !/[!+]/.test(path);
+
+export const suitsEveryServer = (path: string): boolean => isReadableForJava(path) && isAcceptedByPaper(path);
 
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 

@@ -59,6 +59,8 @@ it.each([
     '1.21.6 Release Candidate 1',
   ],
   ['[12:34:56] [Server thread/INFO]: <Mara> Starting minecraft server version 1.2', undefined],
+  ['[2026-10-27 12:34:56:789 INFO] Version: 1.26.60.2', '1.26.60.2'],
+  ['[2026-10-27 12:34:56 INFO]: [Plugin] Version: 1.26.60.2', undefined],
 ])('%s: %s', (line, version) => {
   expect(readGameVersion(line)).toBe(version);
 });

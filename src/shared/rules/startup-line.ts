@@ -14,11 +14,14 @@ export const isStartupCompleteLine = (message: string): boolean =>
     return JAVA.test(text) || BEDROCK.test(text);
   });
 
-/** The game version that a Java server prints at its start, such as "1.21.6 Release Candidate 1". */
+/** Only Bedrock servers begin their lines in this way. */
+const BEDROCK_VERSION = /^\[\d{4}-\d\d-\d\d [\d:]+ INFO\] Version: (\d+(?:\.\d+){3})\s*$/;
+
+/** The game version that a server prints at its start, such as "1.21.6 Release Candidate 1". */
 export const readGameVersion = (line: string): string | undefined =>
   line.includes('Starting minecraft server version')
     ? /^Starting minecraft server version (.+)/.exec(normalizeLogLine(line))?.[1]
-    : undefined;
+    : BEDROCK_VERSION.exec(line)?.[1];
 
 const ADDRESS_UNKNOWN = /can(?:no|')t assign requested address/i;
 /** The other reasons why a game cannot open its port, in English or as the numbers of Linux and macOS. */

@@ -1,6 +1,7 @@
-import type { ServerRecord, ServerTunnelLink } from '../types/server-record';
+import type { ServerRecord, ServerTunnelLink, StoredServer } from '../types/server-record';
 import type { TunnelType } from '../types/tunnels';
-import { isBedrockServer } from './crossplay';
+import { isBedrockServer, isGeyserServer } from './crossplay';
+import { hasVoiceChat } from './voice-chat';
 
 /* The tunnels of a server, and the main tunnel for each kind of player. */
 
@@ -23,6 +24,19 @@ export const mainFlagOf = (
   server: Pick<ServerRecord, 'id' | 'serverType'>,
 ): MainFlag | undefined =>
   tunnelType && MAIN_FLAGS[tunnelType]?.[isBedrockServer(server) ? 'bedrock' : 'java'];
+
+/** The main tunnels that a server needs, so that all its players can join and talk to each other. */
+export const mainTunnelsFor = (server: StoredServer): readonly MainFlag[] =>
+  isBedrockServer(server)
+    ? ['mainBedrock']
+    : [
+        'mainJava',
+        ...(isGeyserServer(server) ? (['mainBedrock'] as const) : []),
+        ...(hasVoiceChat(server) ? (['mainVoiceChat'] as const) : []),
+      ];
+
+export const missingMainTunnels = (server: StoredServer): readonly MainFlag[] =>
+  mainTunnelsFor(server).filter((flag) => !server.tunnels?.some((link) => link[flag]));
 
 /** Adds a tunnel at the end. The first tunnel for a kind of player becomes the main one. */
 export function withLink(links: Links, tunnelId: string, flag: MainFlag | undefined): Links {

@@ -29,6 +29,14 @@ export type PlayitCreationRegion = (typeof PLAYIT_CREATION_REGIONS)[number];
 export const isPlayitCreationRegion = (value: unknown): value is PlayitCreationRegion =>
   (PLAYIT_CREATION_REGIONS as readonly unknown[]).includes(value);
 
+/** The regions that the tunnel service calls by another name. */
+const SERVICE_NAMES: Readonly<Record<string, string>> = { california: 'los-angeles-california' };
+
+export const toServiceRegion = (region: string): string => SERVICE_NAMES[region] ?? region;
+
+export const fromServiceRegion = (name: string): string =>
+  Object.keys(SERVICE_NAMES).find((region) => SERVICE_NAMES[region] === name) ?? name;
+
 /** The region in which this computer connects to the tunnel service: automatic or fixed. */
 export type PlayitAgentRegion = 'automatic' | Exclude<PlayitCreationRegion, 'global'>;
 

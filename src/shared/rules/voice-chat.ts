@@ -9,7 +9,7 @@ export function haystackImpliesSimpleVoiceChat(text: string): boolean {
   return NAMES.test(lower) || (has('voice') && has('chat') && (has('simple') || has('svc')));
 }
 
-const isVoiceChat = (row: Partial<RequiredModRow & SelectedPlugin>): boolean =>
+export const isVoiceChat = (row: Partial<RequiredModRow & SelectedPlugin>): boolean =>
   haystackImpliesSimpleVoiceChat([row.slug, row.name, row.fileName, row.id].join(' '));
 
 /** Whether a server runs the voice chat. Players may need the mod even if it does not. */

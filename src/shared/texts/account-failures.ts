@@ -23,6 +23,8 @@ export const ACCOUNT_FAILURES = {
   userNotFound: 'User with username "{{username}}" not found',
   userIsMember: 'User "{{username}}" is already a member of this server.',
   usersMissing: 'No user IDs provided',
+  memberHasNotAnswered:
+    '{{username}} has not accepted your friend request yet. You can add them as soon as they have.',
   memberNotAsked:
     'Only your friends, and users who have accepted an invitation to this server, can become members. Send a friend request first.',
   memberNotRemoved:

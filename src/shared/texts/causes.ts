@@ -82,12 +82,12 @@ export const CAUSES = {
     java_not_found: {
       title: 'Java not found',
       description:
-        'Java could not be found at the configured path. Make sure Java is installed, then check the Java path in server settings.',
+        'Java could not be found at the chosen path. Choose another Java for this server, then try again.',
     },
     java_version_mismatch: {
       title: 'Wrong Java version',
       description:
-        'The installed Java version may not be compatible with this Minecraft version or mod loader. Check the Java version in server settings.',
+        'The chosen Java may not be compatible with this Minecraft version or mod loader. Choose another Java, then try again.',
     },
     unknown: {
       title: 'Setup failed',
@@ -99,27 +99,27 @@ export const CAUSES = {
     port_conflict: {
       title: 'Port already in use',
       description:
-        'Another application appears to be using the port this server needs. Try changing the server port in settings or closing the conflicting application.',
+        'Another application appears to be using the port this server needs. Close the conflicting application, then try again.',
     },
     wrong_server_ip: {
       title: 'Address not on this computer',
       description:
-        'The address in "server-ip" belongs to no network of this computer. Clear it in the server properties, then try again.',
+        'The address in "server-ip" belongs to no network of this computer. It comes from the modpack: choose another version of it, then try again.',
     },
     java_option_unknown: {
       title: 'Unknown Java option',
       description:
-        'The Java of this server does not know one of its JVM arguments. The console names it: remove it from the JVM arguments, or choose another Java, then try again.',
+        'The chosen Java does not know one of the JVM arguments of this server. Choose another Java, then try again.',
     },
     out_of_memory: {
       title: 'Not enough memory',
       description:
-        'The server may have run out of memory, or more RAM was allocated than this machine can provide. Try reducing the RAM allocation in server settings.',
+        'The server may have run out of memory, or more RAM was allocated than this machine can provide. Choose another amount of RAM, then try again.',
     },
     java_version_mismatch: {
       title: 'Wrong Java version',
       description:
-        'The installed Java version may not be compatible with this server. Check the Java version requirement for your Minecraft version in server settings.',
+        'The chosen Java may not be compatible with this server. Choose another Java, then try again.',
     },
     world_lock: {
       title: 'World is locked',
@@ -129,37 +129,47 @@ export const CAUSES = {
     plugin_crash: {
       title: 'Plugin failed to load',
       description:
-        'One or more plugins may have crashed on startup. Check the console output to see which plugin caused the issue, then try removing or updating it.',
+        'One or more plugins may have crashed on startup. Check the console output to see which plugin caused the issue, then leave it out or choose another version of it.',
     },
     fabric_mod_error: {
       title: 'Mod loading error (Fabric)',
       description:
-        'Fabric could not load one or more mods. A mod may be incompatible with your Minecraft version or with another installed mod — check the console output for the mod named in the error.',
+        'Fabric could not load one or more mods. Check the console output for the mod named in the error, then leave it out or choose a version that fits your Minecraft version and the other mods.',
     },
     forge_mod_error: {
       title: 'Mod loading error (Forge)',
       description:
-        'Forge could not load one or more mods. A mod may be incompatible with your Minecraft or Forge version — check the console output for the mod named in the error.',
+        'Forge could not load one or more mods. Check the console output for the mod named in the error, then leave it out or choose a version that fits your Minecraft and Forge versions.',
+    },
+    mod_missing: {
+      title: 'A mod is missing',
+      description:
+        'One of the mods needs another mod that the server does not have, or not in the right version. The console output names it: add that mod, then try again.',
+    },
+    datapack_error: {
+      title: 'Data pack cannot be loaded',
+      description:
+        'A data pack of the world, or one inside a mod, is broken or made for another Minecraft version. The console output names it: remove that data pack or choose another version of it, then try again.',
     },
     mod_conflict_error: {
       title: 'Mod conflict',
       description:
-        'Two or more mods appear to be incompatible with each other. Check the console output to identify the conflicting mods, then try removing one of them.',
+        'Two or more mods appear to be incompatible with each other. Check the console output to identify the conflicting mods, then leave one of them out.',
     },
     mod_crash_error: {
       title: 'Server crashed on startup',
       description:
-        'The server crashed during launch. This is often caused by a broken or incompatible mod — try removing recently added mods and starting again.',
+        'The server crashed during launch. This is often caused by a broken or incompatible mod — leave out mods that you have added, then try again.',
     },
     client_mod_error: {
       title: 'Client-only mod on server',
       description:
-        'One or more installed mods appear to be client-only and cannot run on a dedicated server. Remove the mod named in the console output from the server’s mods folder.',
+        'One or more of the chosen mods appear to be client-only and cannot run on a dedicated server. Leave out the mod named in the console output, then try again.',
     },
     minecraft_crash_report: {
       title: 'Minecraft crash',
       description:
-        'Minecraft generated a crash report. Check the crash-reports folder in your server directory for details on what went wrong.',
+        'Minecraft crashed while it started. Check the console output below for details on what went wrong.',
     },
     missing_file: {
       title: 'Missing file',
@@ -169,7 +179,7 @@ export const CAUSES = {
     java_not_found: {
       title: 'Java not found',
       description:
-        'Java could not be found at the configured path. Try updating the Java path in server settings.',
+        'Java could not be found at the chosen path. Choose another Java for this server, then try again.',
     },
     permission_denied: {
       title: 'Permission denied',
@@ -179,7 +189,7 @@ export const CAUSES = {
     invalid_path: {
       title: 'Invalid server path',
       description:
-        'The server directory path contains characters (like ! or +) that are not supported. Move the server to a different folder and try again.',
+        'The server directory path contains characters (like ! or +) that are not supported. Choose a different folder, then try again.',
     },
     download_error: {
       title: 'Download failed',
@@ -198,7 +208,7 @@ export const CAUSES = {
     timeout: {
       title: 'Startup timed out',
       description:
-        'The server took too long to start. This can happen on slower machines or with large modpacks — try starting the server again.',
+        'The server took too long to start. This can happen on slower machines or with large modpacks — close other programs, then try again.',
     },
     unknown: {
       title: 'Unknown error',

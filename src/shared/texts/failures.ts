@@ -12,8 +12,8 @@ import { TUNNEL_FAILURES } from './tunnel-failures';
 import { UPDATE_FAILURES } from './update-failures';
 
 /**
- * All failures in the words for the player: what is wrong, and what to do. Translations are in the window's
- * `failures` texts; the build fails when one is missing.
+ * All failures, as the host answers its callers: what is wrong, and what to do. The window has translations of them,
+ * and English texts of its own where an answer is not written for players.
  */
 export const FAILURES = {
   /** An error without an explanation. The detail is for support. */
@@ -26,8 +26,14 @@ export const FAILURES = {
   startCancelled: 'Start cancelled',
   serverNotFound: 'Server {{serverId}} not found',
   serverFolderMissing: 'The folder of {{server}} is missing: {{folder}}',
+  serverFilesAway:
+    'There are no files of {{server}} in {{folder}}. If that folder lies on an external or network drive, connect the drive. If you have deleted the files, put any file into that folder, then try again.',
   folderMissing:
     '{{folder}} is not there. If it lies on an external or network drive, connect that drive. Otherwise it was moved or deleted.',
+  typedPathIncomplete: 'Enter the whole path, from the drive or the root of the disk.',
+  typedPathMissing: 'There is nothing at {{path}}. Check the path, and that its drive is connected.',
+  typedPathIsFolder: '{{path}} is a folder. Enter the path of a file.',
+  typedPathIsFile: '{{path}} is a file. Enter the path of a folder.',
   folderNotOpened:
     'No program on this computer could open {{folder}}. Install a file manager, then try again.',
   folderNotOfServerAlone:
@@ -39,7 +45,9 @@ export const FAILURES = {
   folderOfOtherUser:
     '{{folder}} belongs to another user of this computer, so its files cannot be replaced. Nothing was changed. Make yourself the owner of that folder, then try again.',
   fileInUse: '{{path}} is open in another program. Close that program, then try again.',
-  folderIntoItself: 'Cannot move a directory into a subdirectory of itself',
+  outerWorldAway:
+    'The world of {{server}} lies in {{folder}} and is not there now. Connect its drive, or change level-name in the settings of the server.',
+  folderIntoItself: 'A folder cannot be moved into itself. Choose another place.',
   serverWithoutFolder: 'Server path not found for serverId: {{serverId}}',
   serverKeepsRunning:
     '{{server}} is still running and cannot be stopped. End its Java in the task manager of this computer, then try again.',
@@ -57,8 +65,9 @@ export const FAILURES = {
   listBackupNotRead: 'Preview failed: {{detail}}',
   listNotRecovered: 'Recovery failed: {{detail}}',
   serverFoldersLeft:
-    'The server is off the list, but these folders could not be deleted: {{folders}}. Close what uses them, then delete them yourself.',
+    'The server is off the list, but these folders could not be deleted: {{folders}}. Connect their drive or close what uses them, then delete them yourself.',
   serverFolderHeld: '{{server}} is being moved, copied or removed',
+  serverGetsContent: 'Mods or plugins are being installed in {{server}}. Wait until that is finished.',
   serverBeingRestored: '{{server}} is being restored from a backup. Wait until that is finished.',
   worldPlayedElsewhere:
     'A game that cannot be stopped from here has the world {{world}} open. Stop it where it was started, or end its Java in the task manager of this computer, then try again.',
@@ -71,6 +80,8 @@ export const FAILURES = {
     '{{folder}} exists already and is not empty. Choose another name or place for the server.',
   newServerFolderReplaced:
     'Something else lies at {{folder}} now, perhaps because a drive was connected meanwhile. Create the server again, in another folder.',
+  newServerPlaceAway:
+    'The servers in {{folder}} are missing. If they lie on an external or network drive, connect that drive. If you have deleted them, remove them from the list first.',
   folderSilent:
     '{{folder}} does not answer. If it lies on a network or external drive, connect that drive, or choose another place.',
   folderInCloud:
@@ -79,6 +90,8 @@ export const FAILURES = {
     'A folder in the path {{folder}} has a space in its name, which breaks scripts and mods. Choose a path without spaces.',
   folderNotForJava:
     'A folder in the path {{folder}} has an emoji or a rare letter in its name, which Java cannot open. Choose another path.',
+  folderNotForPaper:
+    'Paper does not run in {{folder}}, because this path contains "!" or "+". Choose another folder.',
   folderOfOthers:
     '{{folder}} belongs to the system, to your documents or to the application. Choose a folder outside them.',
   folderNotWritable: 'You may not write to {{folder}}. Choose a folder of your own.',
@@ -88,6 +101,7 @@ export const FAILURES = {
     'Servers of the type {{type}} take no mods. Leave the mods out, or choose another type of server.',
   newServerTakesNoPlugins:
     'Servers of the type {{type}} take no plugins. Leave the plugins out, or choose a Paper server.',
+  iconNotSaved: '{{server}} has no icon, because it could not be saved. Choose one on its card.',
   newServerWithoutPack: 'No modpack was chosen for the new server. Choose one, or another type of server.',
   leftoverGame:
     '{{server}} still runs from before and does not end. End its Java in the task manager of this computer, then start it again.',
@@ -95,6 +109,8 @@ export const FAILURES = {
   agreementRefused: 'Server startup cancelled at Java security advisory',
   agreementNeeded:
     'The protection of the Java of {{server}} cannot be verified, and it does not start by itself without your agreement. Start or restart it yourself.',
+  scriptAgreementNeeded:
+    '{{server}} starts with a script of its own, and does not start by itself before you have agreed to that. Start or restart it yourself once.',
   serverNotUpdated:
     'Whether there are updates for {{server}} could not be found out. It runs on what it has, and looks again at its next start.',
   settingsNotInLine:
@@ -105,6 +121,7 @@ export const FAILURES = {
     'The mods or plugins of {{server}} could not be compared with its list. Look at them there before others join.',
   pluginsMissing:
     '{{server}} runs without plugins that could not be downloaded: {{plugins}}. Check your internet connection and start it again, or remove them from its plugins.',
+  startScriptFailed: 'The start script of {{server}} ended before it started the game. Its console says why.',
   serverEndedEarly: '{{server}}: Server process exited before startup completed. Its console says why.',
   serverCrashed: '{{server}} has crashed (exit code {{exitCode}}). Its console says why.',
   serverKilled:
@@ -152,8 +169,21 @@ export const FAILURES = {
   javaPickNotAccepted:
     'Java version {{version}} is not compatible. Java {{accepted}}, or {{newest}} is required.',
   javaPickNotRun: 'Failed to validate Java executable',
+  logProtectionMissing:
+    'Players can attack old versions of Minecraft through the chat, and the protection against that could not be downloaded. Check your internet connection, then try again.',
+  gameUnprotected:
+    '{{server}} was stopped before players could join: it runs Minecraft {{version}}, which they can attack through the chat, and the protection was chosen for another version. Start it again. If it is stopped again, choose Minecraft {{version}} for it.',
+  scriptUnprotected:
+    'Players can attack this version of Minecraft through the chat, and {{file}}, which starts the server, passes on no protection. Open {{file}}, add {{option}} after the "java" that starts the game, then try again.',
+  serverNotDownloaded:
+    'The server program of {{server}} is missing and could not be downloaded. Check your internet connection, then start it again.',
+  serverProgramMissing: 'No valid startup method found in {{folder}}',
+  contentModNeeded:
+    'The world of {{server}} was played with Quorl Content, which is missing and could not be downloaded. Without it, its blocks and items would be lost. Check your internet connection, or choose the Minecraft version that you last played, and start the server again. If you do not need them any more, switch "VezorIvarive content" off in its settings.',
   requiredModsMissing:
     '{{server}} needs mods that are missing and could not be downloaded: {{mods}}. Without them its world would lose their blocks and items. Check your internet connection and start it again, or add them anew in its mods.',
+  requiredModsUnknown:
+    'Whether {{server}} has all of its mods could not be found out. Without them its world would lose their blocks and items. Start it again.',
   contentNotDownloaded:
     'This could not be downloaded: {{names}}. Check your internet connection and try again, or choose other versions of it.',
   bedrockNotOnThisSystem:
@@ -165,6 +195,8 @@ export const FAILURES = {
   geyserNotForType: 'Unsupported server type for Geyser config patch: {{type}}',
   geyserMissing:
     '{{server}} has no Geyser yet, so there is nothing to correct. Add Geyser in its mods or plugins.',
+  geyserTunnelUnknown:
+    "The tunnel through which Bedrock players join {{server}} could not be read, so Geyser's settings are not complete yet. Check your internet connection and your tunnel account, then try again.",
   geyserConfigUnreadable:
     "Geyser's settings in {{file}} cannot be read: look at line {{line}}. Correct the file, or delete it to get a new one.",
   geyserNeedsNewerGame:
@@ -176,6 +208,8 @@ export const FAILURES = {
   packWithoutIndex: 'Not a valid .mrpack file: missing modrinth.index.json',
   packWithoutServer:
     'This .zip does not look like a server pack: add a `mods` folder at the pack root, or `overrides/mods`, or a root-level `manifest.json`, or a root-level .bat / .sh / .exe installer.',
+  packWithoutMods:
+    'This modpack only contains a program for another system that would fetch its mods. Choose the server files for this system, or another modpack.',
   packFilesUnknown:
     'CurseForge does not offer {{missing}} of the {{count}} files of this modpack, and without them it would not work. Choose another version of the modpack, or try again later.',
   packNotThere: 'The file of the modpack is no longer there: {{path}}. Choose it again.',
@@ -224,10 +258,22 @@ export const FAILURES = {
     'The backup was made without {{files}}, which a running program has locked. A restore leaves that as it is. To include it, stop the server before the backup.',
   worldNotInBackup:
     'The backup was made without the world: it lies outside the folder of the server, in {{folder}}. Copy it yourself, or move it into the folder of the server and change level-name.',
+  worldDriveAway:
+    'The backup was made without the world, because there are no files in {{folder}}. If that folder lies on an external or network drive, connect the drive, then make another backup.',
+  linkedFolderAway:
+    'Nothing can be restored, because a part of the server lies in {{folder}}, and there are no files. If that folder lies on an external or network drive, connect the drive. If you have deleted the files, put any file into that folder, then try again.',
   backupFolderShared:
     'Old automatic backups in {{folder}} are no longer deleted, because {{server}} has its backups there too. Choose another place for the backups of one of the servers.',
   restoreCancelled: 'The server is as it was.',
   restoreFailed: 'Backup restoration failed: {{detail}} (ID: {{id}})',
+  restoreInterrupted:
+    'The application ended while {{server}} was being restored. The server is as it was before. Restore {{file}} again.',
+  restoredServerIsOff:
+    '{{server}} has been restored from {{file}}. The application ended before the server could start again.',
+  backupDamaged:
+    '{{file}} is damaged or incomplete and cannot be restored. The server is as it was. Choose another backup.',
+  backupsLeftBehind:
+    'The backups in {{folder}} could not be moved, because that folder is not there at the moment. To bring them together with the new ones, connect its drive and choose the old location again.',
   backupNotDeleted: 'Failed to delete backup: {{detail}}',
   backupsNotListed: 'Failed to list backups: {{detail}}',
   backupNotThere: 'Backup file not found: {{path}}',
@@ -243,6 +289,14 @@ export const FAILURES = {
   playerNotFound: 'Player "{{player}}" was not found. Please check the username and try again.',
   playerNeverJoined:
     'Player "{{player}}" must have joined the server at least once before they can be added.',
+  playersOfNewCopy:
+    '{{server}} was never started on this computer, so the other members would not get this change. Start it here first, or make the change on a computer where it was started.',
+  playerStillPlays:
+    '{{player}} is still in the game, which would save the deleted data again. Stop the server, then try again.',
+  playerFileNotDeleted:
+    '{{path}} could not be deleted, so the player keeps it. Make sure that you may change that file and that no other program uses it, then try again.',
+  playerFilesOutside:
+    'The player is off all lists, but keeps the inventory: the world lies in {{folder}}, outside the folder of the server, where another server may use it. Delete the files of the player there yourself.',
   reasonWithLineBreak: 'Write the reason in one line.',
   serverMustRun: '{{server}} is not running. Start it first.',
   gameRefused: '{{server}} refused this: {{answer}}',
@@ -275,7 +329,7 @@ export const FAILURES = {
   fileNameTaken:
     '{{name}} comes as a file named {{file}}, as {{other}} does that is there already, and a folder holds only one of that name. Remove {{other}} first, or download {{name}} yourself, rename the file and add it.',
   sameJarThere:
-    '{{file}} holds {{name}}, which is there already as {{other}}, and a server does not take it twice. Remove {{other}} first.',
+    '{{file}} holds {{name}}, which is there already as {{other}}, and a server does not take it twice. Remove {{other}} or switch it off first.',
   sameJarTwice:
     '{{file}} and {{other}} both hold {{name}}, and a server does not take it twice. Choose only one of them.',
   fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',

@@ -18,7 +18,7 @@ export const HOSTING_FAILURES = {
   sharedWorldLost:
     'The world of this server is not in {{folder}} any more, and a new one would replace it for everybody. If the folder lies on an external or network drive, connect that drive. Otherwise download the world from the cloud again.',
   sharedCopyHere:
-    'This shared world is on this computer already, as "{{server}}". A second copy would part it: use that one.',
+    'This shared world is on this computer already, as "{{server}}". Use that server: two copies would soon be two different worlds.',
   linkCutShort:
     'This shared world is on this computer already, as "{{server}}", but linking it was cut short. Link that server once more.',
   notLinkedYet: 'Server must be synced to cloud before linking. Please wait a moment and try again.',
@@ -44,7 +44,7 @@ export const HOSTING_FAILURES = {
   lastPlayStaysHere:
     'What was last played here has not reached your group yet: {{detail}} Try again later, or leave all the same. Then that play stays on this computer alone.',
   unsentPlayHere:
-    'The world on this computer has never been sent as it is now, and your group has another version. Start this server once and choose which of them to play on: the other one is kept. After that, try again.',
+    'The latest changes to the world on this computer were not uploaded, and your group has another version. Start this server once and choose which of them to play on: the other one is kept. After that, try again.',
   sharedNotHere:
     'This server is not on this computer, and unlinking it would delete its world for everybody. Add it to this computer first. If nobody needs the world any more, dismiss the server in the list of servers.',
   sharedNotFetchedYet:

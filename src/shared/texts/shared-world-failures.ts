@@ -1,13 +1,21 @@
 /** Failures of sending and fetching the world of a group. Part of the table of all failures. */
 export const SHARED_WORLD_FAILURES = {
+  /** Refusals of the backend, recognised by their text. */
+  worldNotUploaded: 'Nothing of this server has been uploaded yet',
+  worldBackupGone: 'This backup does not exist any more',
+  worldNotYours: 'You are not a member of this server',
+  tooManyWorldBackups: 'This world has too many backups. Delete some first',
   sharedWorldMovedOn:
     'Somebody has uploaded another version of this world since this computer got its own. Download that one first; nothing was sent.',
+  uploadCancelled: 'The upload was cancelled.',
   sharedFolderEmpty:
     'There is nothing to share in {{folder}}, and so the world in the cloud stays as it is. If the folder lies on an external or network drive, connect that drive.',
   sharedWorldGone:
     'There is no world in {{folder}} any more, and so the one in the cloud stays. Put it back, or download the one in the cloud.',
   sharedWorldReplaced:
     'Next to nothing is left in {{folder}} of the world that your group plays, and so the one in the cloud stays. If the world lies on an external or network drive, connect that drive. If you have replaced it on purpose, start the server: you are asked which of the two to play on.',
+  sharedCopyOld:
+    '{{folder}} holds an older copy of the world that your group plays, and so the one in the cloud stays. Start the server: you are asked which of the two to play on.',
   sharedWorldOutOfSight:
     'The world "{{world}}" cannot be shared: its folder is a link, or has a name that is kept for other things. Move it into the folder of the server, under another name.',
   sharedWorldLinked:

@@ -1,5 +1,15 @@
 /** Failures of friends, invitations and requests to join. Part of the table of all failures. */
 export const SOCIAL_FAILURES = {
+  /** Refusals of the backend, recognised by their text. */
+  requestToSelf: 'You cannot send this to yourself',
+  requestNeedsOwner: 'Only the owner of this server can answer the request',
+  requestPending: 'This request is pending already',
+  requestsUnanswered: 'This user has not answered your earlier requests yet',
+  tooManyRequests: 'You have sent too many requests. Try again in an hour',
+  tooManyServers: 'You have too many servers. Delete some first',
+  tooManyRunningServers: 'You have too many running servers. Stop one first',
+  modListsTooLong: 'The mod lists of your servers are too long. Delete some servers first',
+  playerListsTooLong: 'The player lists of a server can have 20000 names at most',
   accountNotFound: 'User not found',
   notificationNotFound: 'Notification not found',
   requestsNotChecked: 'Failed to check existing requests',

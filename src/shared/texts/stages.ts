@@ -1,7 +1,7 @@
 import { GAME_LAUNCH_STAGES } from './game-launch-stages';
 import { formatPhrase, type Phrase, type PhraseArguments, type PhraseValues } from './phrase';
 
-/** Stages of long work in the words for the player. Translations are in the window's `stages` texts. */
+/** Stages of long work, as the host reports them. The window replaces and translates them like failures. */
 export const STAGES = {
   /** Output of other programs, such as a game or the installer of a loader. */
   said: '{{text}}',

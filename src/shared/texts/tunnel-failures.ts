@@ -71,6 +71,17 @@ export const TUNNEL_FAILURES = {
     'Your public address has changed to {{address}}. Restart the server, so that players outside your network can join with the new address.',
   bedrockAddressUnknown:
     'Players outside your network cannot join: the public address of this computer is unknown. Check your internet connection, then restart the server.',
+  tunnelPortIsAutomatic:
+    'This tunnel always leads to the port on which Geyser or the voice chat of its server listens.',
+  tunnelAccountChanged: 'Your Playit.gg account has changed since then. Try again to create the tunnel.',
+  bedrockNeedsRestart:
+    'Bedrock players outside your network cannot join until the server has restarted, because its tunnel is new.',
+  bedrockTunnelGone:
+    'Bedrock players cannot join until the server has restarted, because Geyser still waits for them at its former tunnel.',
+  voiceChatTunnelGone:
+    'Players cannot talk to each other until the server has restarted, because the voice chat still uses its former tunnel.',
+  voiceChatNeedsRestart:
+    'Players outside your network cannot talk to each other until the server has restarted, because the address of the voice chat is new.',
   tunnelNotForBedrockServer:
     "Today's Bedrock games cannot reach a Bedrock server through a tunnel. Open its ports in your router, or create a Java server with Geyser.",
 } as const;

@@ -3,6 +3,8 @@
  * converts the catalogues' own records.
  */
 
+import type { Failure } from '../texts/failures';
+
 export type ContentSource = 'modrinth' | 'curseforge';
 
 /** A mod, plugin or pack with the data of its card. */
@@ -67,6 +69,13 @@ export interface ContentFit {
 export interface MissingContent {
   readonly projectId: string;
   readonly name: string;
+}
+
+/** The dependencies of a file that were not found. */
+export interface MissingDependencies {
+  readonly missing: readonly MissingContent[];
+  /** Why there may be more: the catalogue has stopped answering. */
+  readonly failure?: Failure;
 }
 
 /** A file to install on a server, in one format for both catalogues. */

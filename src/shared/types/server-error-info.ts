@@ -18,6 +18,8 @@ export interface ServerErrorInfo {
   readonly title: string;
   readonly description: string;
   readonly descriptions: readonly ServerErrorDescription[];
+  /** A start script ended before it started the game, so the server may start without that script. */
+  readonly hasScriptFailed?: boolean;
   /** The table with the texts of the causes. */
   readonly kind?: CauseKind;
 }

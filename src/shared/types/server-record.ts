@@ -1,3 +1,5 @@
+import type { Failure } from '../texts/failures';
+
 /** The current state of a server. */
 export type ServerStatus = 'offline' | 'starting' | 'online' | 'stopping';
 
@@ -12,6 +14,14 @@ export interface ServerTunnelLink {
   readonly mainJava?: boolean;
   readonly mainBedrock?: boolean;
   readonly mainVoiceChat?: boolean;
+}
+
+/** Why a server lacks tunnels that it should have. */
+export interface MissingTunnels {
+  readonly reason: Failure;
+  /** The agent and the plan of the tunnel account at that time. Another account may have no such reason. */
+  readonly agentId?: string;
+  readonly hasPremium?: boolean;
 }
 
 /** A mod or the modpack of a server, for the server itself or for its players. */
@@ -80,6 +90,8 @@ export interface StoredServer {
   readonly name: string;
   readonly serverPath?: string;
   readonly backupPath?: string;
+  /** Folders with further backups. Their drives were disconnected when the user chose another folder. */
+  readonly leftBackupPaths?: readonly string[];
   /** The folder of an imported world. */
   readonly worldName?: string;
   readonly isImportedWorld?: boolean;
@@ -120,6 +132,8 @@ export interface StoredServer {
   readonly gamemode?: string;
 
   readonly tunnels?: readonly ServerTunnelLink[];
+  /** Absent if the user does not want the main tunnels that are missing. */
+  readonly missingTunnels?: MissingTunnels;
   /** The public address of the main tunnel, updated by the server list itself. */
   readonly server_url?: string;
   /** Absent counts as "invite". */

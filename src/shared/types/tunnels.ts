@@ -51,6 +51,8 @@ export interface TunnelQuota {
 
 /** The known data of the account at the tunnel service. Absent fields are not known yet. */
 export interface TunnelGlobalMeta {
+  /** This computer's agent; another account has another one. */
+  readonly agentId?: string;
   /** In the service's words, such as "guest", or "unlinked" when this computer has no account there. */
   readonly accountStatus?: string;
   readonly agentType?: string;

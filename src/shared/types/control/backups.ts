@@ -17,10 +17,15 @@ export interface BackupInfo {
   readonly path: string;
   /** The game has saved during the backup, which may therefore mix two states of the world. */
   readonly isMixed?: true;
+  /** The world was not archived, because it lies outside the server's folder. */
+  readonly isWorldless?: true;
 }
 
 /** The mods and plugins in a server's record. */
-export type ContentLists = Pick<StoredServer, 'required_mods' | 'selectedPlugins'>;
+export type ContentLists = Pick<
+  StoredServer,
+  'required_mods' | 'selectedPlugins' | 'vezorivariveContentEnabled'
+>;
 
 export interface BackupRequest {
   /** "manual" by default. */
@@ -69,6 +74,8 @@ export interface BackupRoutes {
   'GET /backups': Route<{ readonly backups: readonly BackupInfo[] }>;
   'POST /backups/list': Route<{ readonly backups: readonly BackupInfo[] }, { readonly backupsRoot?: string }>;
   'POST /backups': Route<{ readonly backup: BackupInfo; readonly problem?: Failure }, BackupRequest>;
+  /** Fails if a restore of this backup would fail. Changes nothing, and lets a running game continue. */
+  'POST /backups/check': Route<Done, Pick<RestoreRequest, 'backupPath' | 'backupsRoot'>>;
   'POST /backups/restore': Route<Done, RestoreRequest>;
   /**
    * Finishes or undoes an interrupted restore. Returns when the folder is complete, with the content of the last restore

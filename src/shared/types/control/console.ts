@@ -20,8 +20,8 @@ export type GameStatus = 'starting' | 'online' | 'stopping' | 'offline';
 export interface ServerStatusEvent {
   readonly type: 'server_status';
   readonly status: GameStatus;
-  /** Why the server is offline, if the service has detected that. */
-  readonly reason?: 'crash_recovery';
+  /** Why the server is offline, if the service has detected that. "script_failed": the start script ran no game. */
+  readonly reason?: 'crash_recovery' | 'script_failed';
   /** The exit code of the game; null when a signal has ended it. */
   readonly exitCode?: number | null;
 }

@@ -48,6 +48,8 @@ export interface GameRoutes {
     readonly serverDir: string;
     /** The version that the game printed at its start. */
     readonly gameVersion?: string;
+    /** The last start script ended without running a game. */
+    readonly hasScriptFailed?: boolean;
   }>;
   'POST /start': Route<{ readonly started: true } & StartedServer, StartServerBody>;
   /** Returns status 428 if a start with these options needs the user's agreement. Starts and stops nothing. */

@@ -7,6 +7,13 @@ export interface NetherNetTunnel {
   readonly token?: string;
 }
 
+export interface GeyserConnections {
+  /** The port for Bedrock players. */
+  readonly port?: number;
+  /** The secret of the tunnel that Geyser uses. */
+  readonly token?: string;
+}
+
 interface GeyserPlace {
   readonly serverType: string;
   /** Null: players connect without a tunnel. Absent: unknown, so the current settings stay. */
@@ -20,8 +27,8 @@ export interface GeyserRoutes {
    * port for Bedrock players, or none without a configurable Geyser.
    */
   'POST /geyser/place': Route<{ readonly port?: number }, GeyserPlace & { readonly port?: number }>;
-  /** The port for Bedrock players in Geyser's current configuration. */
-  'POST /geyser/port': Route<{ readonly port?: number }, Pick<GeyserPlace, 'serverType'>>;
+  /** How Bedrock players connect according to Geyser's current configuration. */
+  'POST /geyser/connections': Route<GeyserConnections, Pick<GeyserPlace, 'serverType'>>;
   'POST /geyser/health': Route<GeyserConfigHealth, GeyserPlace>;
   /** The default is the port in `server.properties`. */
   'POST /paper/geyser-first-setup': Route<Done, { readonly port?: number; readonly version?: string }>;

@@ -8,6 +8,8 @@ export interface PlayerRow {
   readonly name?: string;
   /** The permission level of a Bedrock player. */
   readonly permission?: string;
+  /** In `usercache.json`: when the game asks for the id again. */
+  readonly expiresOn?: string;
 }
 
 export interface PlayerRoutes {

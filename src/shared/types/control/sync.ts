@@ -99,4 +99,6 @@ export interface SyncConfigResult {
 export interface SyncRoutes {
   /** Returns status 500 together with the result when settings or Geyser could not be updated. */
   'POST /sync-config': Route<SyncConfigResult, SyncConfigRequest>;
+  /** Returns the required mods that the next start could not download. Changes nothing, also while the game runs. */
+  'POST /sync-config/check': Route<Pick<SyncConfigResult, 'missing'>, SyncConfigRequest>;
 }

@@ -14,9 +14,9 @@ test('the channel table and the lists of the generic calls are complete, without
   };
   const sizes = Object.entries(tables).map(([name, list]) => [name, list.length, new Set(list).size]);
   expect(sizes).toEqual([
-    ['IPC_CHANNELS', 351, 351],
-    ['INVOKE_LIST', 274, 274],
-    ['ON_LIST', 67, 67],
+    ['IPC_CHANNELS', 355, 355],
+    ['INVOKE_LIST', 277, 277],
+    ['ON_LIST', 71, 71],
     ['REMOVE_ALL_LIST', 33, 33],
     ['SEND_LIST', 23, 23],
   ]);

@@ -77,6 +77,7 @@ const REQUEST_CHANNELS = {
   SERVER_PREPARE_FILES: 'server-prepare-files',
   SERVER_START: 'server-start',
   WIZARD_RUN_CREATION_PIPELINE: 'wizard-run-creation-pipeline',
+  WIZARD_FOLLOW_CREATION: 'wizard-follow-creation',
   WIZARD_CONTINUE_WITHOUT_TUNNEL: 'wizard-continue-without-tunnel',
   WIZARD_RETRY_TUNNEL_PROVISION: 'wizard-retry-tunnel-provision',
   GET_AVAILABLE_PORT: 'get-available-port',
@@ -165,6 +166,7 @@ const REQUEST_CHANNELS = {
   CREATE_BACKUP: 'create-backup',
   RESTORE_BACKUP: 'restore-backup',
   CANCEL_RESTORE: 'cancel-restore',
+  RESTORE_SHOWN: 'restore-shown',
   DELETE_BACKUP: 'delete-backup',
   LIST_BACKUPS: 'list-backups',
   SUBSCRIBE_BACKUPS: 'subscribe-backups',
@@ -275,6 +277,7 @@ const REQUEST_CHANNELS = {
   MC_AUTH_SWITCH: 'mc-auth-switch',
   MC_AUTH_NEW: 'mc-auth-new',
   MC_AUTH_CLEAR_ACTIVE: 'mc-auth-clear-active',
+  MC_AUTH_FORGET: 'mc-auth-forget',
   MC_LINKED_ACCOUNTS_LIST: 'mc-linked-accounts-list',
   MC_LINKED_ACCOUNTS_SELECT: 'mc-linked-accounts-select',
   MC_LINKED_ACCOUNTS_CLEAR_SELECTION: 'mc-linked-accounts-clear-selection',
@@ -304,6 +307,7 @@ const EVENT_CHANNELS = {
   SERVER_STATUS_UPDATE: 'server-status-update',
   SERVER_CONSOLE_OUTPUT: 'server-console-output',
   PLAYER_DATA_UPDATED: 'player-data-updated',
+  SERVER_FOLDER_RETURNED: 'server-folder-returned',
   SERVER_PERFORMANCE_UPDATE: 'server-performance-update',
   JAVA_RUNTIME_UPDATE: 'java-runtime-update',
   JAVA_SECURITY_UPDATED: 'java-security-updated',
@@ -320,6 +324,7 @@ const EVENT_CHANNELS = {
   GEYSER_DOWNLOAD_PROGRESS: 'geyser-download-progress',
   // Server administration
   BACKUPS_UPDATED: 'backups-updated',
+  RESTORE_UPDATED: 'restore-updated',
   RESOURCE_PACK_UPLOAD_PROGRESS: 'resource-pack-upload-progress',
   RESOURCE_PACK_CHANGED: 'resource-pack-changed',
   // Mods, plugins and modpacks
@@ -333,6 +338,7 @@ const EVENT_CHANNELS = {
   REQUEST_GUEST_PINNED: 'request-guest-pinned',
   SUPABASE_REALTIME_UPDATE: 'supabase-realtime-update',
   RECENTLY_JOINED_SERVERS_CHANGED: 'recently-joined-servers-changed',
+  SERVER_NOT_PUBLISHED: 'server-not-published',
   // Shared worlds, called "Razez-Eziv" in the window
   CLOUD_TRANSFER_PROGRESS: 'cloud-transfer-progress',
   // Game client

@@ -1,7 +1,9 @@
+import { promises as files } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
 import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
 import { setUpHost } from '../../../testing/host';
 import { withoutUser } from './redaction';
@@ -34,6 +36,16 @@ it('reports diagnostics without identifying the user', async () => {
       paperBuild: 12,
     });
   }
+  const away = join(folder, 'away');
+  await upsertServerInList({ id: 'c', name: 'On a disconnected drive', serverPath: away });
+  const { stat } = files;
+  const slowStat = async (path: string) => (path === away ? new Promise(() => {}) : stat(path));
+  Object.assign(files, { stat: slowStat });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    Object.assign(files, { stat });
+    syncBuiltinESMExports();
+  });
   setCachedServerStatus({ serverId: 'b', status: 'online', onlinePlayers: ['Ana'] });
   errorRingBufferService.recordFailure({
     category: 'SERVER',
@@ -54,7 +66,7 @@ it('reports diagnostics without identifying the user', async () => {
     },
     playit: { isRunning: false, tunnelCount: 0 },
     servers: {
-      totalConfigured: 2,
+      totalConfigured: 3,
       runningCount: 1,
       runningServers: [
         { id: 'b', name: 'Unnamed Server', engineName: 'Paper', engineVersion: 'Build #12', playerCount: 1 },

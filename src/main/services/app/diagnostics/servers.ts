@@ -1,3 +1,4 @@
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { gameRunningIn } from '#node/game-process';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { DiagnosedServer } from '#shared/types/contract/app/diagnostics';
@@ -7,11 +8,18 @@ import { getCachedServerStatus } from '../../servers/live';
 export const isRunning = ({ status }: Pick<DiagnosedServer, 'status'>): boolean =>
   status === 'online' || status === 'starting';
 
-/** Also checks the folder for a running game, because a server may run without being watched. */
+/** Less than the time that the whole report has for the servers. */
+const FOLDER_MS = 3000;
+
+/**
+ * Also checks the folder for a running game, because a server may run without being watched. For a folder that does not
+ * respond, the last known status counts.
+ */
 async function statusOf({ id, serverPath }: ServerRecord): Promise<string> {
   const status = getCachedServerStatus(id)?.status ?? 'offline';
   if (isRunning({ status }) || !serverPath) return status;
-  return (await gameRunningIn(serverPath).catch(() => undefined)) ? 'online' : status;
+  const game = withFolderTimeout(serverPath, () => gameRunningIn(serverPath), FOLDER_MS);
+  return (await game.catch(() => undefined)) ? 'online' : status;
 }
 
 function engineVersionOf({ paperBuild, loaderVersion }: ServerRecord): string | undefined {

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -9,7 +9,7 @@ import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { WatchingWindow } from '../../servers/running/testing/window';
 import { registerPreferenceChannels } from './handlers';
-import { setOpenAtLogin } from './open-at-login';
+import { isOpenAtLogin, setOpenAtLogin } from './open-at-login';
 import { UserPreferencesService } from './service';
 
 vi.mock('../tray', () => ({
@@ -130,6 +130,15 @@ it.runIf(process.platform === 'linux')('writes an autostart file for the start a
   expect(await entry()).toBeUndefined();
   expect(await ask('save-open-on-startup', false)).toBe(true);
 
+  const file = join(folder, 'user-preferences.json');
+  const stored = await readFile(file);
+  await rm(file);
+  await mkdir(file); // the setting cannot be stored
+  expect(await ask('save-open-on-startup', true)).toMatch(/^refused/);
+  expect(await entry()).toBeUndefined();
+  await rm(file, { recursive: true });
+  await writeFile(file, stored);
+
   await rm(join(folder, 'autostart'), { recursive: true, force: true });
   await writeFile(join(folder, 'autostart'), 'no folder');
   expect(await ask('save-open-on-startup', true)).toContain('could not be told to start VezorIvarive');
@@ -138,7 +147,7 @@ it.runIf(process.platform === 'linux')('writes an autostart file for the start a
 
 it.runIf(process.platform === 'linux')("updates only the program's path at each start", async () => {
   const path = join(folder, 'autostart', 'vezorivarive.desktop');
-  const desktop = { setLoginItem: async () => {} };
+  const desktop = { setLoginItem: async () => {}, isLoginItemOn: async () => false };
   await setOpenAtLogin('renewed', desktop); // the entry was removed by hand, or never existed
   await expect(readFile(path)).rejects.toThrow('ENOENT');
   await setOpenAtLogin(true, desktop);
@@ -147,6 +156,12 @@ it.runIf(process.platform === 'linux')("updates only the program's path at each 
   await writeFile(path, old.replace(/$/, 'X-Own=1\n'));
   await setOpenAtLogin('renewed', desktop);
   expect(await readFile(path, 'utf8')).toBe(entry.replace(/$/, 'X-Own=1\n'));
+
+  expect(await isOpenAtLogin(desktop)).toBe(true);
+  await writeFile(path, `${entry}Hidden=true\n`);
+  expect(await isOpenAtLogin(desktop)).toBe(false);
+  await rm(path);
+  expect(await isOpenAtLogin(desktop)).toBe(false);
 });
 
 it('keeps the last 20 commands', async () => {

@@ -94,9 +94,15 @@ export async function registerPreferenceChannels(
 
   handle(IPC_CHANNELS.GET_OPEN_ON_STARTUP, async () => (await preferences.get('openOnStartup')) ?? false);
   handle(IPC_CHANNELS.SAVE_OPEN_ON_STARTUP, async (_event, on) => {
+    const before = (await preferences.get('openOnStartup')) ?? false;
     // First, because the system may refuse; then the setting stays unchanged.
     await setOpenAtLogin(Boolean(on), desktop);
-    return save('openOnStartup', Boolean(on));
+    try {
+      return await save('openOnStartup', Boolean(on));
+    } catch (error) {
+      await setOpenAtLogin(before, desktop);
+      throw error;
+    }
   });
 
   handle(IPC_CHANNELS.GET_COMMAND_HISTORY, () => inMemoryCommandHistory);

@@ -3,7 +3,7 @@ import { application } from '../../../application';
 import type { Desktop } from '../../../shell';
 import { setLanguageSource } from '../../../texts';
 import { registerPreferenceChannels } from './handlers';
-import { setOpenAtLogin } from './open-at-login';
+import { isOpenAtLogin, setOpenAtLogin } from './open-at-login';
 import { UserPreferencesService } from './service';
 
 export type { PreferenceChange } from './service';
@@ -23,8 +23,18 @@ export const getCloseBehavior = (): Promise<CloseBehavior | undefined> =>
 export const getOpenOnStartup = async (): Promise<boolean> =>
   (await userPreferencesService.get('openOnStartup')) ?? false;
 
-/** Updates the login item, because the application may have been moved since the last start. */
-export async function renewOpenAtLogin(desktop: Pick<Desktop, 'setLoginItem'>): Promise<void> {
+/**
+ * Updates the login item, because the application may have been moved since the last start. If the user has removed it
+ * outside the application, it stays removed and the setting follows.
+ */
+export async function renewOpenAtLogin(
+  desktop: Pick<Desktop, 'isLoginItemOn' | 'setLoginItem'>,
+): Promise<void> {
   if (!(await getOpenOnStartup())) return;
-  await setOpenAtLogin('renewed', desktop).catch((error) => console.error('[UserPreferences]', error));
+  try {
+    if (await isOpenAtLogin(desktop)) await setOpenAtLogin('renewed', desktop);
+    else await userPreferencesService.set('openOnStartup', false);
+  } catch (error) {
+    console.error('[UserPreferences]', error);
+  }
 }

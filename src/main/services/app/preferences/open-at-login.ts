@@ -24,18 +24,31 @@ const autostartEntry = (program: string): string =>
 /** "renewed" keeps the login item on and only updates the program's path. */
 type LoginItemState = boolean | 'renewed';
 
+const autostartFile = (): string =>
+  join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart', 'vezorivarive.desktop');
+
+const readAutostartFile = (): Promise<string> => readFile(autostartFile(), 'utf8').catch(() => '');
+
 async function setAutostartFile(state: LoginItemState): Promise<void> {
-  const configDir = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
-  const path = join(configDir, 'autostart', 'vezorivarive.desktop');
+  const path = autostartFile();
   if (!state) return rm(path, { force: true });
   const program = process.env.APPIMAGE || application.program;
   if (state === true) return replaceFile(path, autostartEntry(program));
-  // Only the path is replaced: the user's other changes to the entry stay, and an entry that the user deleted
-  // stays deleted.
-  const stored = await readFile(path, 'utf8').catch(() => '');
+  // Only the path is replaced, so that the user's other changes to the entry stay.
+  const stored = await readAutostartFile();
   const lines = startLines(program, '--hidden').join('\n');
   const renewed = stored.replace(/^TryExec=.*\n/m, '').replace(/^Exec=.*$/m, () => lines);
   if (renewed !== stored) await replaceFile(path, renewed);
+}
+
+/** Lines with which a desktop switches an entry off instead of deleting it. */
+const SWITCHED_OFF = /^(?:Hidden=true|X-GNOME-Autostart-enabled=false)$/m;
+
+/** Whether the system starts the application at login. The user can also change that outside the application. */
+export async function isOpenAtLogin(desktop: Pick<Desktop, 'isLoginItemOn'>): Promise<boolean> {
+  if (process.platform !== 'linux') return desktop.isLoginItemOn(APP_BRANDING.NAME);
+  const entry = await readAutostartFile();
+  return entry !== '' && !SWITCHED_OFF.test(entry);
 }
 
 /** One change at a time, so that the last one wins. */

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { userEntriesFolder } from '#node/desktop-entry';
 import { messageOf } from '#node/errors';
 import { Listeners } from '#node/listeners';
 import { SerialQueue } from '#node/serial-queue';
@@ -54,7 +55,7 @@ async function updateSystem(variant: IconVariant, desktop: Desktop): Promise<voi
     await updateDesktopEntry({
       isDefault: variant === 'default',
       png: iconPath(variant, 'png'),
-      applicationsDir: join(homedir(), '.local', 'share', 'applications'),
+      applicationsDir: userEntriesFolder(),
       systemDir: '/usr/share/applications',
       lastingIconsDir: join(application.userDataDir, 'icons'),
       env: process.env,

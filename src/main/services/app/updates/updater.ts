@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { gt as isNewer } from 'semver';
+import { gt as isNewer, prerelease } from 'semver';
 import { download } from '#node/download';
 import { messageOf } from '#node/errors';
 import { errorOf, FailureError, failureOf, knownFailureOf, refusalOf, toPlainResult } from '#node/failure';
@@ -48,6 +48,8 @@ export interface UpdaterParts {
 interface Notes {
   /** The version that is ready to be installed. */
   readonly ready?: string;
+  /** The version that the user has asked for. It is installed whatever the settings are. */
+  readonly asked?: string;
   /**
    * The version that was installed last. If an older version reads this, the new one did not start, and
    * only the user may try it again.
@@ -123,14 +125,14 @@ export class Updater {
   async finishEarlierUpdate(): Promise<void> {
     await this.installer.confirm();
     await rm(this.#archive, { force: true });
-    const { ready, tried, failure } = await this.#notes.read();
+    const { ready, asked, tried, failure } = await this.#notes.read();
     const hasFailed = tried !== undefined && isNewer(tried, application.version);
     if (hasFailed && failure) this.#reportError(errorOf(failure));
     const isWaiting =
       ready && isNewer(ready, application.version) && (await this.installer.isPrepared(ready));
     // Another run of the application, with other user data, may have prepared a newer version.
     await this.installer.clear((version) => isNewer(version, application.version) && version !== tried);
-    const notes = { ...(isWaiting ? { ready } : {}), ...(hasFailed ? { tried } : {}) };
+    const notes = { ...(isWaiting ? { ready, asked } : {}), ...(hasFailed ? { tried } : {}) };
     if (ready || tried) await this.#notes.update(() => notes);
   }
 
@@ -169,6 +171,7 @@ export class Updater {
         if (!isNewer(release.version, application.version)) {
           throw new FailureError('updateNotFound', { version: application.version });
         }
+        await this.#notes.update((notes) => ({ ...notes, asked: release.version }));
         await this.#downloadAndPrepare(release);
       } catch (error) {
         this.#reportError(error);
@@ -179,8 +182,9 @@ export class Updater {
 
   /** Installs a prepared update, as the last step of quitting. */
   async install(): Promise<void> {
-    const { ready } = await this.#notes.read();
-    if (!ready || !(await this.installer.isPrepared(ready))) return;
+    const { ready, asked } = await this.#notes.read();
+    if (!ready || !(asked === ready || this.#isAutomatic(ready))) return;
+    if (!(await this.installer.isPrepared(ready))) return;
     const restart = this.#restartsForUpdate ? this.parts.startArguments() : undefined;
     // Stored first, because this process may end before the result is known.
     const { failure } = new FailureError('updateEndedAtStart', { version: ready });
@@ -195,6 +199,12 @@ export class Updater {
       });
       await this.#notes.update(() => ({ tried: ready, failure: knownFailureOf(error) ?? unknown }));
     }
+  }
+
+  /** Whether the settings let this version be installed unasked. They may have changed since it was prepared. */
+  #isAutomatic(version: string): boolean {
+    const { autoUpdatesEnabled = true } = userPreferencesService.getSnapshot();
+    return autoUpdatesEnabled && (prerelease(version) === null || this.#channel === 'beta');
   }
 
   get #archive() {
@@ -258,7 +268,7 @@ export class Updater {
       const { version } = release;
       try {
         if (!(await this.installer.isPrepared(version))) await this.#download(release);
-        await this.#notes.update(() => ({ ready: version }));
+        await this.#notes.update(({ asked }) => ({ ready: version, asked }));
       } catch (error) {
         throw explainFullDisk(error);
       }
@@ -279,7 +289,7 @@ export class Updater {
     };
     try {
       await this.installer.checkAccess();
-      await this.#notes.update(() => ({}));
+      await this.#notes.update(({ asked }) => ({ asked }));
       await this.installer.clear((other) => other === version); // frees the disk space of other prepared versions
       await runSteps('Update', this.parts.workflow, { context: update });
     } catch (error) {

@@ -178,6 +178,40 @@ it('lets a server keep running, and installs the update when the application qui
   expect(existsSync(join(folder, 'starts')), 'the user has closed it').toBe(false);
 });
 
+it.each<[string, string, object, boolean, string]>([
+  [
+    'keeps the old version after automatic updates were switched off',
+    '99.0.0',
+    { autoUpdatesEnabled: false },
+    false,
+    '0',
+  ],
+  [
+    'installs an update that the user has asked for although they are off',
+    '99.0.0',
+    { autoUpdatesEnabled: false },
+    true,
+    '99.0.0',
+  ],
+  [
+    'keeps the old version after the user has left the beta channel',
+    '99.0.0-beta.1',
+    { updateChannel: 'latest' },
+    false,
+    '0',
+  ],
+])('when the application quits, it %s', async (_what, version, now, isAsked, installed) => {
+  const preferences = { updateChannel: 'beta' };
+  const { updater, page, present } = await install({ version, isBusy: true, preferences });
+  await updater.runAutoUpdateCheck('interval');
+  await page.until(() => page.received('UPDATE_DOWNLOADED')[0]);
+  const { userPreferencesService } = await import('../preferences');
+  for (const [key, value] of Object.entries(now)) await userPreferencesService.set(key, value);
+  if (isAsked) expect(await updater.startUpdate()).toEqual({ success: true });
+  await updater.install();
+  expect(present()).toBe(installed);
+});
+
 const other = (text: string) =>
   text.replace(/sha512: ./, (start) => `${start.slice(0, -1)}${start.endsWith('A') ? 'B' : 'A'}`);
 

@@ -16,6 +16,19 @@ async function isFriend(client: SupabaseClient, id: string): Promise<boolean> {
   return Boolean(data?.length);
 }
 
+/** The sender of a friend request between the signed-in user and another one. */
+async function findFriendRequest(client: SupabaseClient, id: string): Promise<string | undefined> {
+  const { data } = await withSupabaseRetry(() =>
+    client
+      .from('notifications')
+      .select('sender_id')
+      .eq('type', 'friends')
+      .or(`sender_id.eq.${id},receiver_id.eq.${id}`)
+      .limit(1),
+  );
+  return data?.[0]?.sender_id;
+}
+
 /** The id of a user who can be added to a server. The name is case-sensitive. */
 export async function findUser(username: string, serverId: string | undefined): Promise<string> {
   const client = await requireBackendClient();
@@ -33,7 +46,13 @@ export async function findUser(username: string, serverId: string | undefined): 
   );
   // A guest, invited only to play, can become a member.
   if (access && access.role !== 'guest') throw new FailureError('userIsMember', { username });
-  if (!access && !(await isFriend(client, data.id))) throw new FailureError('memberNotAsked');
+  if (!access && !(await isFriend(client, data.id))) {
+    const asker = await findFriendRequest(client, data.id);
+    if (!asker) throw new FailureError('memberNotAsked');
+    throw asker === data.id
+      ? new FailureError('friendHasAsked')
+      : new FailureError('memberHasNotAnswered', { username });
+  }
   return data.id;
 }
 
@@ -44,12 +63,23 @@ export async function addMembers(
   if (!userIds?.length) throw new FailureError('usersMissing');
   const client = await requireBackendClient();
   const rows = userIds.map((user_id) => ({ server_id, user_id }));
+  // An earlier attempt may have added them although its answer was lost.
+  await withSupabaseRetry(() => client.from(TABLE).upsert(rows, { ignoreDuplicates: true })).catch(
+    (error) => {
+      // The backend refuses users who are neither friends nor guests.
+      throw codeOf(error) === '42501'
+        ? new FailureError('memberNotAsked', undefined, { cause: error })
+        : error;
+    },
+  );
   const { data } = await withSupabaseRetry(() =>
-    client.from(TABLE).insert(rows).select().overrideTypes<MultihostMembershipRow[], { merge: false }>(),
-  ).catch((error) => {
-    // The backend refuses users who are neither friends nor guests.
-    throw codeOf(error) === '42501' ? new FailureError('memberNotAsked', undefined, { cause: error }) : error;
-  });
+    client
+      .from(TABLE)
+      .select()
+      .eq('server_id', server_id)
+      .in('user_id', [...userIds])
+      .overrideTypes<MultihostMembershipRow[], { merge: false }>(),
+  );
   return data ?? [];
 }
 

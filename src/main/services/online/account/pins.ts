@@ -24,8 +24,10 @@ export const changePinnedServers = (userId: string, change: (pins: Pins) => Pins
     );
     const stored: Pins = Array.isArray(data?.pinned_servers) ? data.pinned_servers : [];
     const pinned_servers = change(stored);
-    if (isSame(stored, pinned_servers)) return;
-    await withSupabaseRetry(() => client.from('users_private').update({ pinned_servers }).eq('id', userId));
+    if (!isSame(stored, pinned_servers)) {
+      await withSupabaseRetry(() => client.from('users_private').update({ pinned_servers }).eq('id', userId));
+    }
+    // Also without a change: another computer may have changed the stored pins.
     updateTableCache('users_private', 'UPDATE', { new: { id: userId, pinned_servers } });
   });
 

@@ -1,3 +1,5 @@
+import { Deadline } from '#node/cancellation';
+import { FIRST_ANSWER_MS, sendTwice } from '#node/http';
 import { recordAnswer } from './reach';
 
 const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
@@ -20,15 +22,39 @@ async function isOfSignInService(answer: Response): Promise<boolean> {
   return answer.status !== 429 && isReason;
 }
 
-async function ask(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
+/** Slower lines than this, in bytes per second, cannot send a long list. */
+const SLOWEST_UPLOAD = 16 * 1024;
+
+const uploadMs = (body: unknown): number =>
+  typeof body === 'string' ? (body.length / SLOWEST_UPLOAD) * 1000 : 0;
+
+/** Reads the whole answer, because its end may be lost as well. */
+async function readWhole(answer: Response, deadline: Deadline): Promise<Response> {
+  if (!answer.body) return answer;
+  const chunks: Uint8Array[] = [];
+  for await (const chunk of answer.body) {
+    deadline.setLimit(FIRST_ANSWER_MS);
+    chunks.push(chunk);
+  }
+  return new Response(Buffer.concat(chunks), answer);
+}
+
+async function ask(...[input, init = {}]: Parameters<typeof fetch>): Promise<Response> {
+  const deadline = new Deadline(init.signal ?? undefined);
+  deadline.setLimit(FIRST_ANSWER_MS + uploadMs(init.body));
+  const send = (signal: AbortSignal) => fetch(input, { ...init, signal });
+  const mayRepeat = ['GET', 'HEAD'].includes(init.method ?? 'GET');
   try {
-    const answer = await fetch(input, init);
+    const begun = await (mayRepeat ? sendTwice(send, deadline.signal) : send(deadline.signal));
+    const answer = await readWhole(begun, deadline);
     recordAnswer(answer.status < 500);
     return answer;
   } catch (error) {
-    const isCancelled = init?.signal?.aborted && Object(init.signal.reason).name !== 'TimeoutError';
+    const isCancelled = init.signal?.aborted && Object(init.signal.reason).name !== 'TimeoutError';
     if (!isCancelled) recordAnswer(false);
     throw error;
+  } finally {
+    deadline.end();
   }
 }
 

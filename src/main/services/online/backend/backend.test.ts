@@ -1,10 +1,11 @@
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { Reply } from '../../../../../sandbox/reply';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { backend } from '../../../../../sandbox/stand-ins/backend';
+import { refusalIn } from './refusals';
 import { isTransient, withSupabaseRetry } from './retry';
 import { SessionFile } from './session-file';
 
@@ -166,6 +167,20 @@ it('retries temporary failures several times, and all others once', async () => 
   expect(await attemptsAt('PGRST116')).toBe(2);
 });
 
+it('can translate each refusal that the database writes for users', async () => {
+  const migrations = new URL('../../../../../sandbox/backend/migrations/', import.meta.url);
+  const texts: string[] = [];
+  for (const file of await readdir(migrations)) {
+    const sql = await readFile(new URL(file, migrations), 'utf8');
+    for (const [, text = ''] of sql.matchAll(/raise exception '([^']+)';/g)) texts.push(text);
+  }
+  expect(texts.length).toBeGreaterThan(10);
+  for (const message of texts) {
+    const refusal = refusalIn(Object.assign(new Error(message), { code: 'P0001' }));
+    expect(refusal, message).toMatchObject({ message });
+  }
+});
+
 it('throws the failures that the client returns', async () => {
   const { service, settings } = await openBackend();
   const { backendClient, withSupabaseRetry } = await newRun(settings);
@@ -181,6 +196,21 @@ it('throws the failures that the client returns', async () => {
   await expect(reading).rejects.toMatchObject({ failure: { code: 'serviceSilent' } });
   expect(service.requests).toHaveLength(9);
 });
+
+it('reads again after a lost request, and names a silent backend once its time is up', async () => {
+  const { service, settings } = await openBackend();
+  const { backendClient, withSupabaseRetry } = await newRun(settings);
+  const client = await backendClient();
+  if (!client) throw new Error('There is no client');
+  const lost = { delayMs: 60_000, times: 1 };
+  service.behave(lost);
+  expect(await withSupabaseRetry(() => client.from('notes').select())).toMatchObject({ data: [] });
+  service.behave(lost);
+  const startedAt = performance.now();
+  const writing = withSupabaseRetry(() => client.from('notes').insert({ a: 1 }));
+  await expect(writing).rejects.toMatchObject({ failure: { code: 'serviceSilent' } });
+  expect(performance.now() - startedAt).toBeLessThan(20_000);
+}, 60_000);
 
 it.each<[string, Reply, object]>([
   ['a page', { status: 502, body: '<html>Bad gateway' }, { failure: { code: 'serviceSilent' } }],

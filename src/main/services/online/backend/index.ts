@@ -9,6 +9,7 @@ import { SessionFile, type StoredSession } from './session-file';
 import { askWebApiAs, type WebApiRequest } from './web-api';
 
 export { onReachChange, waitForBackend } from './reach';
+export { isWrittenForUsers } from './refusals';
 export { backendSilentError, readAllPages, withSupabaseRetry } from './retry';
 export type { StoredSession } from './session-file';
 

@@ -2,6 +2,7 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { type RetryOptions, reliableRetry } from '#node/retry';
 import { services } from '#node/services';
+import { refusalIn } from './refusals';
 
 const CONNECTION_CODES = new Set(['ECONNRESET', 'ETIMEDOUT', 'ECONNREFUSED']);
 const TEMPORARY_FAILURE = /network|timeout|fetch|offline|temporarily|unavailable/i;
@@ -71,6 +72,9 @@ export async function readAllPages<Row>(
   }
 }
 
+/** Less than the time limit of one request, so that the user does not wait for several silent ones. */
+const LONGEST_WAIT_MS = 14_000;
+
 /** `reliableRetry` for backend calls. Throws failures that the client returns. */
 export async function withSupabaseRetry<Answer>(
   action: () => PromiseLike<Answer>,
@@ -82,8 +86,14 @@ export async function withSupabaseRetry<Answer>(
     return answer;
   };
   try {
-    return await reliableRetry(attempt, { maxDelayMs: 8000, shouldRetry: isTransient, ...options });
+    return await reliableRetry(attempt, {
+      maxDelayMs: 8000,
+      maxElapsedMs: LONGEST_WAIT_MS,
+      shouldRetry: isTransient,
+      ...options,
+    });
   } catch (error) {
-    throw isUnanswered(error) ? backendSilentError(error) : error;
+    if (isUnanswered(error)) throw backendSilentError(error);
+    throw refusalIn(error) ?? error;
   }
 }

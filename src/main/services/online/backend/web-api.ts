@@ -1,6 +1,7 @@
 import { FailureError, withServiceName } from '#node/failure';
 import { HttpError, type RequestOptions, requestJson } from '#node/http';
 import { services } from '#node/services';
+import { refusalWithText } from './refusals';
 
 export interface WebApiRequest extends Pick<RequestOptions, 'method' | 'body' | 'signal' | 'timeoutMs'> {
   readonly headers?: Readonly<Record<string, string>>;
@@ -43,6 +44,8 @@ export async function askWebApiAs(
     if (isFromProxy(error)) throw new FailureError('serviceSilent', { service: url.host }, { cause: error });
     if (!(error instanceof HttpError)) throw withServiceName(url.host, error);
     const { error: reason, text } = parseRefusal(error);
+    const refusal = reason && refusalWithText(reason, error);
+    if (refusal) throw refusal;
     if (!reason && typeof what === 'function') throw what(error.status);
     const message = reason ?? `${what} failed (${error.status})${text && `: ${text}`}`;
     throw new Error(message, { cause: error });

@@ -94,19 +94,21 @@ export async function rejectFriendRequest(notificationId: string): Promise<void>
 
 export async function removeFriend(friendUserId: string): Promise<void> {
   const { client, user } = await signedIn();
-  let attempts = 0;
-  const remove = async (requester_user: string, receiver_user: string) => {
-    const { data } = await withSupabaseRetry(() => {
-      attempts++;
-      return client
-        .from('friends')
-        .delete()
-        .match({ requester_user, receiver_user })
-        .select('requester_user');
-    });
-    return data?.length ?? 0;
-  };
-  const removed = await Promise.all([remove(user.id, friendUserId), remove(friendUserId, user.id)]);
-  // A repeated attempt finds no row if the first one removed it and only its answer was lost.
-  if (attempts === removed.length && !removed.some(Boolean)) throw new FailureError('friendshipNotFound');
+  const pairs = [
+    { requester_user: user.id, receiver_user: friendUserId },
+    { requester_user: friendUserId, receiver_user: user.id },
+  ];
+  // The friend may have ended the friendship already, or the answer of an earlier attempt may have been lost.
+  const wasListed = getSupabaseCache().friends.some(({ requester_user, receiver_user }) =>
+    [requester_user, receiver_user].includes(friendUserId),
+  );
+  const removals = pairs.map(async (pair) => {
+    const { data } = await withSupabaseRetry(() =>
+      client.from('friends').delete().match(pair).select('requester_user'),
+    );
+    return Boolean(data?.length);
+  });
+  const isRemoved = (await Promise.all(removals)).some(Boolean);
+  if (!isRemoved && !wasListed) throw new FailureError('friendshipNotFound');
+  updateTableCache('friends', 'DELETE', { old: pairs[0] });
 }

@@ -1,13 +1,17 @@
+import { FailureError } from '#node/failure';
 import { changePinnedServers } from '../account';
 import { withSupabaseRetry } from '../backend';
 import { signedIn } from '../friends';
+import { getSupabaseCache } from '../mirror';
 import { leaveGroup } from '../shared-worlds';
 import { removeFromRecentlyJoined } from './recently-joined';
 
 /** Pins or unpins another user's server. */
 export async function pinExternalServer(serverId: string, pinned: boolean): Promise<void> {
-  const { user } = await signedIn();
-  await changePinnedServers(user.id, (pins) => {
+  // The account is known before its profile is loaded.
+  const { user, account = user } = getSupabaseCache();
+  if (!account) throw new FailureError('notAuthenticated');
+  await changePinnedServers(account.id, (pins) => {
     if (!pinned) return pins.filter((id) => id !== serverId);
     return pins.includes(serverId) ? pins : [...pins, serverId];
   });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { PublicServer } from '#shared/types/contract/online/social';
@@ -108,6 +108,40 @@ it('makes two users friends after an accepted request, and ends the friendship w
   expect(await mara.ask('friend-remove', { friendUserId: ilja.id })).toEqual(done);
   await ilja.page.until(() => ilja.mirror.getSupabaseCache().friends.length === 0);
   expect(await friendsOf(ilja)).toEqual([]);
+
+  await befriend();
+  await mara.page.ask('APP_IDLE_STATUS', { idle: true }); // does not hear of the removal
+  expect(await ilja.ask('friend-remove', { friendUserId: mara.id })).toEqual(done);
+  expect(await friendsOf(mara)).toEqual(['Il_ja']);
+  expect(await mara.ask('friend-remove', { friendUserId: ilja.id })).toEqual(done);
+  expect(await friendsOf(mara)).toEqual([]);
+  await mara.page.ask('APP_IDLE_STATUS', { idle: false });
+});
+
+it('reports a limit of the account in words that the window can translate', async () => {
+  await cloud.query('insert into rules.sent_requests select $1 from generate_series(1, 100)', [mara.id]);
+  expect(await mara.ask('friend-request-send', { username: 'Il_ja' })).toMatchObject({
+    failure: { code: 'tooManyRequests' },
+  });
+  await cloud.query('delete from rules.sent_requests');
+});
+
+it('invites the user who has the name now, or a friend whatever their name is', async () => {
+  await openServer();
+  await cloud.accounts.open('eve@example.org');
+  const eve = (await cloud.query<{ id: string }>("select id from users where username ilike 'eve%'"))[0]?.id;
+  const rename = (id: string | undefined, name: string) =>
+    cloud.query('update users set username = $1 where id = $2', [name, id]);
+  await befriend(); // Mara's computer knows Ilja's name
+  await rename(ilja.id, 'Ilja');
+  await rename(eve, 'Il_ja');
+  const invite = { serverId: 'cove', username: 'Il_ja' };
+  expect(await mara.ask('server-invite-send', invite)).toEqual(done);
+  expect(await mara.ask('server-invite-send', { ...invite, userId: ilja.id })).toEqual(done);
+  const sent = await cloud.query('select receiver_id from notifications order by created_at');
+  expect(sent).toEqual([{ receiver_id: eve }, { receiver_id: ilja.id }]);
+  await rename(eve, 'Eve');
+  await rename(ilja.id, 'Il_ja');
 });
 
 it('accepts a friend although the first answer was lost, and reports refusals of the web API', async () => {
@@ -218,7 +252,11 @@ it('keeps the access of an invited user when a public server becomes private', a
 });
 
 it('adds exactly the requested player to the whitelist', async () => {
-  const { id: serverId, folder: server } = await openServer({ visibility: 'public' });
+  // Another account of this computer has a copy of the same shared world.
+  const { id: serverId, folder: copyOfOther } = await openServer({ visibility: 'public' });
+  await mara.list.updateServerInList('cove', { supabaseUserId: ilja.id });
+  const own = { supabaseLocalServerId: serverId, supabaseUserId: mara.id };
+  const server = await mara.addServer('own', own, { properties: { 'white-list': 'true' } });
   const uuid = playerId('IljaPlays');
   const request = { serverId, minecraftUsername: 'IljaPlays', minecraftId: uuid };
   expect(await mara.ask('request-whitelist', request)).toEqual(
@@ -252,6 +290,7 @@ it('adds exactly the requested player to the whitelist', async () => {
   writeFileSync(join(server, 'whitelist.json'), JSON.stringify(guests));
   expect(await mara.ask('whitelist-request-accept', { notificationId })).toEqual(done);
   expect(whitelist()).toMatchObject([...guests, { name: 'IljaPlays' }]);
+  expect(existsSync(join(copyOfOther, 'whitelist.json'))).toBe(false);
   expect(mara.mirror.getSupabaseCache().notifications).toEqual([]);
 });
 

@@ -21,9 +21,7 @@ export function registerInvitationHandlers(): void {
   for (const [channel, answer] of ANSWERS) {
     handlePlain(channel, (_event, { notificationId }) => answer(notificationId));
   }
-  handlePlain(IPC_CHANNELS.SERVER_INVITE_SEND, (_event, { serverId, username }) =>
-    sendServerInvite(serverId, username),
-  );
+  handlePlain(IPC_CHANNELS.SERVER_INVITE_SEND, (_event, invite) => sendServerInvite(invite));
   handlePlain(IPC_CHANNELS.REQUEST_WHITELIST, (_event, { serverId, ...requester }) =>
     requestWhitelist(serverId, requester),
   );

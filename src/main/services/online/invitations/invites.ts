@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { CloudServerRow, NotificationRow } from '#shared/types/backend-rows';
+import type { ServerInvite } from '#shared/types/contract/online/social';
 import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord } from '../../servers/list';
 import { withSupabaseRetry } from '../backend';
@@ -13,7 +14,8 @@ import {
   requestNotification,
   signedIn,
 } from '../friends';
-import { fetchSupabaseWithCache, getUserMapping } from '../mirror';
+import { fetchSupabaseWithCache, lookUpUser } from '../mirror';
+import { publishServers } from '../server-rows';
 import { addOrMoveToFront, toRecentlyJoined } from './recently-joined';
 
 /** The owner of a server. Undefined when the signed-in user may not see the server. */
@@ -51,8 +53,17 @@ export function serverIdOf({ meta_data, server_id }: NotificationRow): string {
   return id;
 }
 
+/** Another user may have taken a name that this computer remembers, so the backend is asked for it. */
+async function findInvited({ username, userId }: ServerInvite): Promise<string> {
+  const id = userId ?? (await lookUpUser(username))?.id;
+  if (!id) throw new FailureError('accountNotFound');
+  return id;
+}
+
 /** Invites a user to a server of this computer. */
-export async function sendServerInvite(localServerId: string, username: string): Promise<void> {
+export async function sendServerInvite(invite: ServerInvite): Promise<void> {
+  const { serverId: localServerId } = invite;
+  if (!(await getServerRecord(localServerId))?.supabaseLocalServerId) await publishServers(); // creates the row
   const server = await getServerRecord(localServerId);
   if (!server) throw new FailureError('sharedServerNotFound');
   const server_id = server.supabaseLocalServerId;
@@ -61,12 +72,11 @@ export async function sendServerInvite(localServerId: string, username: string):
   const owner = await findOwner(server_id);
   if (!owner) throw await describeOtherOwner(server, user.id);
   if (owner !== user.id) throw new FailureError('inviteNeedsOwner');
-  const invited = await getUserMapping(username);
-  if (!invited) throw new FailureError('accountNotFound');
-  if (invited.id === user.id) throw new FailureError('inviteToSelf');
-  if (await isAwaitingAnswer('server_invites', invited.id, server_id))
+  const receiver_id = await findInvited(invite);
+  if (receiver_id === user.id) throw new FailureError('inviteToSelf');
+  if (await isAwaitingAnswer('server_invites', receiver_id, server_id))
     throw new FailureError('invitePending');
-  await requestNotification({ type: 'server_invites', receiver_id: invited.id, server_id });
+  await requestNotification({ type: 'server_invites', receiver_id, server_id });
 }
 
 async function readServer(id: string): Promise<CloudServerRow | undefined> {

@@ -30,7 +30,7 @@ export async function requestWhitelist(
 
 /** Adds the requested player to the whitelist. Name and id are checked, because they come from another computer. */
 export async function acceptWhitelistRequest(notificationId: string): Promise<void> {
-  await signedIn();
+  const { user } = await signedIn();
   const request = findNotification(notificationId, 'whitelist_requests');
   if (!request) throw new FailureError('notificationNotFound');
   const serverId = serverIdOf(request);
@@ -38,8 +38,11 @@ export async function acceptWhitelistRequest(notificationId: string): Promise<vo
   if (!player) throw new FailureError('notificationIncomplete', { field: 'minecraft_username' });
   if (!playerId) throw new FailureError('notificationIncomplete', { field: 'minecraft_id' });
   if (!/^\w{3,16}$/.test(player)) throw new FailureError('playerNameInvalid', { player });
-  const servers = await readServerList();
-  const server = servers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === serverId);
+  // Another account of this computer may have a copy of the same shared world.
+  const server = (await readServerList()).find(
+    ({ supabaseLocalServerId, supabaseUserId = user.id }) =>
+      supabaseLocalServerId === serverId && supabaseUserId === user.id,
+  );
   if (!server) throw new FailureError('whitelistServerNotHere');
   await addToWhitelist(server.id, player, playerId);
   await deleteAnsweredNotification(notificationId);

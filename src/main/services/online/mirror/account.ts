@@ -1,5 +1,5 @@
 import type { CacheUser } from '#shared/types/backend-rows';
-import type { BackendRow } from '#shared/types/contract/online/data';
+import type { BackendRow, RealtimeRequest } from '#shared/types/contract/online/data';
 import { backendClient } from '../backend';
 import { changeAccountOfSubscriptions, startRealtimeSubscription } from './live-changes';
 import { profilesLoaded } from './lookups';
@@ -56,7 +56,13 @@ export async function initializeSupabaseCache(userId: string): Promise<void> {
   setUser(user);
   const options = { initialFetch: true } as const;
   const ofUser = [{ column: 'receiver_id', operator: 'eq', value: userId }] as const;
-  const requests = [
+  const requests: readonly RealtimeRequest[] = [
+    {
+      subscriptionId: 'own_private',
+      table: 'users_private',
+      filters: [{ column: 'id', operator: 'eq', value: userId }],
+      select: ['id', 'pinned_servers'],
+    },
     { subscriptionId: 'friends_all', table: 'friends', cacheKey: 'friends_all', options },
     {
       subscriptionId: 'notifications_all',

@@ -1,7 +1,15 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { BackendFilter, BackendRow } from '#shared/types/contract/online/data';
-import { ACCOUNT_COLUMNS, isMirrored, isPublic, KINDS, type MirroredTable, mirroredRow } from './kinds';
+import {
+  ACCOUNT_COLUMNS,
+  isMirrored,
+  isPublic,
+  KINDS,
+  type MirroredTable,
+  mirroredRow,
+  sameId,
+} from './kinds';
 
 /** The host's copy of the backend's rows. Immutable, so callers may keep a reference. */
 export type Mirror = Readonly<Record<MirroredTable, readonly BackendRow[]>> &
@@ -128,8 +136,7 @@ export function changesOfRead(
   whole?: readonly BackendFilter[],
 ): readonly RowChange[] {
   const upsert = (row: BackendRow): RowChange => ({ eventType: 'UPSERT', new: row });
-  if (!isMirrored(table)) return answer.map(upsert);
-  const { isSame } = KINDS[table];
+  const isSame = isMirrored(table) ? KINDS[table].isSame : sameId;
   const newer = (row: BackendRow) => changes.filter((change) => isSame(row, deliveredRow(change) ?? {}));
   const gone = rows.filter(
     (row) =>

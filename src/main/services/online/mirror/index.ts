@@ -25,7 +25,7 @@ export {
   stopRealtimeSubscription,
   suspendAllChannels,
 } from './live-changes';
-export { getUserMapping, lookUpUser } from './lookups';
+export { lookUpUser } from './lookups';
 export { fetchSupabaseWithCache, isMirrorUserSignedIn, readAllRows } from './reading';
 export {
   announceAccount,

@@ -16,7 +16,7 @@ interface Kind {
   readonly people?: readonly string[];
 }
 
-const sameId = (a: BackendRow, b: BackendRow): boolean => b.id !== undefined && a.id === b.id;
+export const sameId = (a: BackendRow, b: BackendRow): boolean => b.id !== undefined && a.id === b.id;
 
 /** Two users have one friendship, regardless of who sent the request. A deletion contains only the id of its row. */
 const sameFriends = (a: BackendRow, b: BackendRow): boolean =>

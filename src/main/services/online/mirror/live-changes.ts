@@ -178,9 +178,14 @@ export async function startRealtimeSubscription(
 export const stopRealtimeSubscription = (id: string, window?: ShellWindow): void =>
   dispatch({ kind: 'stop', id, holder: window ?? HOST });
 
-/** Call when a window's page is gone: ends all its subscriptions. */
-export const cleanupSubscriptionsForWindow = (window: ShellWindow): void =>
+/**
+ * Call when a window's page is gone: ends all its subscriptions. The others resume, because the next page does not know
+ * that the user was away.
+ */
+export function cleanupSubscriptionsForWindow(window: ShellWindow): void {
   dispatch({ kind: 'holderGone', holder: window });
+  resumeAllSuspendedSubscriptions();
+}
 
 const countLive = (): number =>
   [...subscriptions.all.values()].filter(({ channel }) => channel !== undefined).length;

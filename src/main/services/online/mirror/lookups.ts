@@ -187,15 +187,3 @@ export async function lookUpUser(name: string): Promise<NamedUser | null> {
   const found = fetchedEntries.filter(({ username }) => isNamed(name, username));
   return found.length === 1 && found[0] ? namedUser(found[0]) : null;
 }
-
-/** Finds a user by name, ignoring case. Null when there is none, or when the backend does not answer. */
-export async function getUserMapping(name: string): Promise<NamedUser | null> {
-  const known = getSupabaseCache().users.find(({ username }) => isNamed(name, username));
-  if (known) return namedUser({ ...known });
-  try {
-    return await lookUpUser(name);
-  } catch (error) {
-    console.warn('[supabaseCache] Could not look up a user:', messageOf(error));
-    return null;
-  }
-}

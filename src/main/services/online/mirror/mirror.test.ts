@@ -79,7 +79,7 @@ it('loads the rows of the signed-in user with few snapshots, and follows changes
   expect(host.page.received('supabase-cache-updated').length).toBeLessThanOrEqual(5);
   expect(shown().complete?.toSorted()).toEqual(['friends', 'notifications']);
 
-  await followed(2);
+  await followed(3);
   await tom.from('users').update({ status: 'online' }).eq('id', tomsId);
   await tom.from('friends').delete().eq('receiver_user', tomsId);
   await until(() => expect(shown().friends.map((friend) => friend.receiver_user)).toEqual([eve]));
@@ -87,7 +87,7 @@ it('loads the rows of the signed-in user with few snapshots, and follows changes
 
 it('notices changes that are made before the backend sends them, and those that are too large to be sent', async () => {
   await host.initializeSupabaseCache(mara ?? '');
-  await followed(2);
+  await followed(3);
   await befriend(tomsId); // between the subscription and its first change
   await until(() => expect(names()).toContain('Tom'));
 
@@ -96,8 +96,8 @@ it('notices changes that are made before the backend sends them, and those that 
   const filters = [{ column: 'id', operator: 'eq', value: data?.id }] as const;
   const options = { initialFetch: true };
   await host.startRealtimeSubscription({ subscriptionId: 'cove', table: 'servers', filters, options });
-  await followed(3);
-  await until(() => expect(cloud.live.sentTopics).toHaveLength(3));
+  await followed(4);
+  await until(() => expect(cloud.live.sentTopics).toHaveLength(4));
   const server_url = 'cove.example'.padEnd(100, 'x');
   const required_mods = Array.from({ length: 400 }, () => 'x'.repeat(1000));
   cloud.live.settings.largestChange = 100_000;
@@ -135,7 +135,7 @@ it('shows friends with deleted accounts without a name, however often they are r
 
 it("loads the names of an invitation's server and sender, and the server once it is accepted", async () => {
   await host.initializeSupabaseCache(mara ?? '');
-  await followed(2);
+  await followed(3);
   const server = { server_name: 'Cove', owner: tomsId };
   const { data } = await tom.from('servers').insert(server).select('id').single();
   await cloud.query(`select create_notification($1, 'server_invites', $2, $3)`, [tomsId, mara, data?.id]);
@@ -147,7 +147,7 @@ it("loads the names of an invitation's server and sender, and the server once it
   });
   expect(shown().servers).toEqual([]);
   await host.startRealtimeSubscription({ subscriptionId: 'access', table: 'multihost_server_users' });
-  await followed(3);
+  await followed(4);
   await host.client.from('multihost_server_users').insert({ server_id: data?.id, user_id: mara });
   await until(() => expect(shown().servers.map(({ server_name }) => server_name)).toEqual(['Cove']));
   expect(shown().servers[0]).not.toHaveProperty('required_mods'); // the list of mods can be long
@@ -156,7 +156,7 @@ it("loads the names of an invitation's server and sender, and the server once it
 it('loads the members and the owner of a shared world as soon as the user belongs to it', async () => {
   await host.initializeSupabaseCache(mara ?? '');
   await host.startRealtimeSubscription({ subscriptionId: 'access', table: 'multihost_server_users' });
-  await followed(3);
+  await followed(4);
   const { data } = await tom
     .from('servers')
     .insert({ server_name: 'Cove', owner: tomsId })
@@ -176,17 +176,27 @@ it('loads the members and the owner of a shared world as soon as the user belong
   });
 });
 
+it('shows servers that the user pins on another computer', async () => {
+  await host.initializeSupabaseCache(mara ?? '');
+  await until(() => expect(cloud.live.sentTopics).toHaveLength(3));
+  const pins = [crypto.randomUUID()];
+  await cloud.query('update users_private set pinned_servers = $1 where id = $2', [pins, mara]);
+  await until(() => expect(shown().user?.pinned_servers).toEqual(pins));
+});
+
 it('notices deletions that happened while live changes were suspended or disconnected', async () => {
   await befriend(tomsId, eve);
   await host.initializeSupabaseCache(mara ?? '');
-  await followed(2);
-  expect(await host.page.ask('APP_IDLE_STATUS', { idle: true })).toEqual({ success: true, suspended: 2 });
+  await followed(3);
+  expect(await host.page.ask('APP_IDLE_STATUS', { idle: true })).toEqual({ success: true, suspended: 3 });
   await followed(0);
   await tom.from('friends').delete().eq('receiver_user', tomsId);
-  expect(await host.page.ask('APP_IDLE_STATUS', { idle: false })).toEqual({ success: true, resumed: 2 });
+  expect(await host.page.ask('APP_IDLE_STATUS', { idle: false })).toEqual({ success: true, resumed: 3 });
   await until(() => expect(shown().friends).toHaveLength(1));
 
-  await followed(2);
+  await host.page.ask('APP_IDLE_STATUS', { idle: true });
+  host.cleanupSubscriptionsForWindow(host.page.window); // the page has crashed
+  await followed(3);
   await cloud.stop();
   await cloud.query('delete from friends');
   await cloud.start();
@@ -214,7 +224,7 @@ it('retries failed reads, and reports whether the backend answers', async () => 
 it('reconnects with a new token when the backend has closed its channels because of an expired one', async () => {
   await befriend(tomsId);
   await host.initializeSupabaseCache(mara ?? '');
-  await followed(2);
+  await followed(3);
   cloud.sessions.lifetimeSeconds = 2;
   const old = await cloud.accounts.open('Mara@example.org');
   cloud.sessions.lifetimeSeconds = 3600;
@@ -222,7 +232,7 @@ it('reconnects with a new token when the backend has closed its channels because
   await followed(0);
   await cloud.query('delete from friends');
   await until(() => expect(shown().friends).toEqual([]));
-  await followed(2);
+  await followed(3);
 });
 
 it('deletes no rows when the backend does not recognise the user', async () => {
@@ -231,7 +241,7 @@ it('deletes no rows when the backend does not recognise the user', async () => {
   const filters = [{ column: 'owner', operator: 'eq', value: mara }] as const;
   const options = { initialFetch: true };
   await host.startRealtimeSubscription({ subscriptionId: 'own', table: 'servers', filters, options });
-  await followed(3);
+  await followed(4);
   expect(shown().servers).toHaveLength(1);
 
   await host.client.auth.signOut({ scope: 'local' });
@@ -302,7 +312,7 @@ it('follows rows until the last screen unsubscribes, and refuses invalid filters
 });
 
 it('finds a user by name, ignoring case and without treating any character as a wildcard', async () => {
-  const find = host.getUserMapping;
+  const find = host.lookUpUser;
   expect(await find('tOM')).toEqual({ id: tomsId, username: 'Tom' });
   for (const name of ['T%', 'T_m', '*', 'To*', '']) expect(await find(name)).toBeNull();
 });

@@ -5,7 +5,7 @@ import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
 import { handlePlain } from '../../../channels';
-import { requireBackendClient, withSupabaseRetry } from '../backend';
+import { backendSilentError, requireBackendClient, withSupabaseRetry } from '../backend';
 import { cleanRow, getSupabaseCache } from '../mirror';
 import {
   compareActivity,
@@ -93,10 +93,21 @@ async function addOwnerNames(
   return servers.map((server) => ({ ...server, owner_username: names.get(server.owner) || null }));
 }
 
+/** Throws if the window cannot know yet which friends or pinned servers the user has. */
+function checkListsAreKnown({ filters = [] }: PublicServersQuery): void {
+  const { account, user, complete = [], isOutOfReach } = getSupabaseCache();
+  if (!account || !isOutOfReach) return;
+  const isUnknown =
+    (filters.includes('friends') && !complete.includes('friends')) ||
+    (filters.includes('favorited') && !user);
+  if (isUnknown) throw backendSilentError();
+}
+
 /** Returns one page. To get the next page, the caller excludes the servers that it has. */
 async function fetchPublicServers(query: PublicServersQuery = {}): Promise<readonly PublicServer[]> {
   const { search, filters = [], limit } = query;
   const client = await requireBackendClient();
+  checkListsAreKnown(query);
   if (filters.includes('online') && filters.includes('offline')) return [];
   const size = pageSize(limit);
   const conditionSets = getConditionSets(query, search ? await findOwners(client, search) : []);

@@ -5,8 +5,10 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { createLimiter } from '#node/limiter';
 import { SerialQueue } from '#node/serial-queue';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
 import { analyticsService } from '../../app/analytics';
+import { sendToRenderer } from '../../app/broadcast';
 import { hasOwnAddress } from '../../network/tunnels';
 import { getServerListSnapshot, isServerListComplete, updateServerInList } from '../../servers/list';
 import {
@@ -16,7 +18,7 @@ import {
   withRunningGameFields,
 } from '../../servers/live';
 import { getCachedServerProperties, refreshServerProperties } from '../../servers/properties';
-import { backendClient, withSupabaseRetry } from '../backend';
+import { backendClient, isWrittenForUsers, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { findColumnsChangedElsewhere } from './changed-elsewhere';
 import { type Players, playersIn } from './player-lists';
@@ -87,6 +89,8 @@ export class ServerRows {
   readonly #hostedMods = new Map<string, string | undefined>();
   /** The rows of shared worlds, which other members may change. */
   #shared: ReadonlySet<string | undefined> = new Set();
+  /** The failures that the user was told, by server. */
+  readonly #toldFailures = new Map<string, string>();
   #rows: StoredRows | undefined;
   /** The state at the last complete write, as text. */
   #writtenState = '';
@@ -157,8 +161,10 @@ export class ServerRows {
       try {
         throwIfAborted(this.signal);
         await this.#writeServer(state, rows, client, installId);
+        this.#toldFailures.delete(state.server.id);
       } catch (error) {
         failures.push(error);
+        this.#tellRefusal(state.server, error);
       }
     };
     await Promise.all(states.map((state) => this.#limit(() => writeServer(state))));
@@ -182,6 +188,13 @@ export class ServerRows {
       rows.markAsStored(cloudServerId, Object.fromEntries(changed.map((column) => [column, row[column]])));
     }
     return rows;
+  }
+
+  /** Tells the user about a limit of the account, because only the user can free some of it. */
+  #tellRefusal({ id, name = '' }: StoredServer, error: unknown): void {
+    if (!isWrittenForUsers(error) || this.#toldFailures.get(id) === error.failure.code) return;
+    this.#toldFailures.set(id, error.failure.code);
+    sendToRenderer(IPC_CHANNELS.SERVER_NOT_PUBLISHED, { serverName: name, failure: error.failure });
   }
 
   /** The row of a server in the list is needed: its mark only stems from the row's creation. */

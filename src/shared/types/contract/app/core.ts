@@ -33,6 +33,8 @@ export interface HostCoreRequests {
 /** Requests with individual channel names. */
 export interface HostCorePlainRequests {
   'open-external': Request<[url: string], void>;
+  /** The answer to ASK_FOR_PATH. Null when the user cancels. */
+  CHOOSE_TYPED_PATH: Request<[path: string | null], PlainResult>;
 }
 
 export interface HostCoreEvents {
@@ -47,6 +49,10 @@ export interface HostCorePlainEvents {
   SHOW_CLOSE_BEHAVIOR_DIALOG: [];
   /** The user wants to quit while the page has unsaved changes; the page answers with QUIT_DECIDED. */
   ASK_BEFORE_QUIT: [];
+  /** The system's file dialog cannot be opened, so the user has to type the path. */
+  ASK_FOR_PATH: [question: { readonly title: string }];
+  /** The system will end the application without waiting for the worlds to be saved. */
+  SHUTDOWN_UNHEARD: [];
   /** The user has selected a server in the tray's menu, and the window is visible. */
   NAVIGATE_TO_SERVER: [target: { readonly serverId: string }];
 }

@@ -1,5 +1,5 @@
 import type { Failure } from '../../../texts/failures';
-import type { MissingContent } from '../../content';
+import type { MissingDependencies } from '../../content';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 import type { FlagFields } from './modrinth';
@@ -164,7 +164,7 @@ export interface CurseForgeRequests {
   >;
   GET_CF_FILE: Request<[{ readonly fileId: number }], CfFileRecord | null>;
   GET_CF_FILES: Request<[{ readonly fileIds: readonly number[] }], readonly CfFileRecord[]>;
-  /** Required mods come before the mods that need them. `missing` lists required projects without a suitable file. */
+  /** Required mods come before the mods that need them. */
   RESOLVE_CF_MOD_DEPENDENCIES: Request<
     [
       {
@@ -174,7 +174,7 @@ export interface CurseForgeRequests {
         readonly maxDepth?: number;
       },
     ],
-    PlainResult<{ readonly deps: readonly CfDependencyRow[]; readonly missing: readonly MissingContent[] }>
+    PlainResult<{ readonly deps: readonly CfDependencyRow[] } & MissingDependencies>
   >;
 
   /**

@@ -1,4 +1,4 @@
-import type { MissingContent } from '../../content';
+import type { MissingDependencies } from '../../content';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
@@ -85,7 +85,8 @@ export interface ModrinthSearchAnswer<Hit extends ModrinthHit = ModrinthHit> {
 export interface ModrinthModHit extends ModrinthHit {
   readonly searchCardMcVersions?: readonly string[];
   readonly searchCardLoaders?: readonly string[];
-  readonly latestCompatibleVersion:
+  /** Null if there is none, and undefined if it could not be looked up. */
+  readonly latestCompatibleVersion?:
     | (Pick<ModrinthVersion, 'id' | 'version_number' | 'version_type' | 'game_versions' | 'loaders'> & {
         readonly fileName?: string;
         readonly fileUrl?: string;
@@ -162,13 +163,10 @@ export interface ModrinthRequests {
     ],
     readonly ModrinthVersion[] | { readonly error: string }
   >;
-  /** Required mods come before the mods that need them. `missing` lists required projects without a suitable file. */
+  /** Required mods come before the mods that need them. */
   RESOLVE_MOD_DEPENDENCIES: Request<
     [{ readonly versionId: string; readonly mcVersion?: string; readonly loader?: string }],
-    PlainResult<{
-      readonly deps: readonly ModrinthDependencyRow[];
-      readonly missing: readonly MissingContent[];
-    }>
+    PlainResult<{ readonly deps: readonly ModrinthDependencyRow[] } & MissingDependencies>
   >;
 }
 

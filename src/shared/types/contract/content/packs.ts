@@ -11,6 +11,8 @@ export interface PackAnalysis {
   readonly loader?: LoaderType;
   /** In the pack's format: Forge's version without the game version. */
   readonly loaderVersion?: string;
+  /** The pack has Modrinth's format, which says exactly what it needs. */
+  readonly isModrinth?: boolean;
   /** All content is inside one folder. */
   readonly duplicateDir: boolean;
   /** Only for server packs. The first true value decides, and the following ones are not determined. */

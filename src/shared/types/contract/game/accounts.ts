@@ -21,6 +21,8 @@ export interface McAccountsState extends McAccounts {
   /** Null while unknown, such as without a network. */
   readonly activeAccountValid: boolean | null;
   readonly authState: 'idle' | 'authenticated' | 'error';
+  /** Microsoft's page has closed, and the sign-in is being completed. */
+  readonly isSigningIn?: boolean;
   readonly lastError: string | null;
   readonly failure?: Failure;
 }
@@ -39,6 +41,8 @@ export interface McAccountRequests {
   MC_AUTH_NEW: Request<[], PlainResult>;
   /** The account stays on the list and can be selected again without a password, unless `forget` is set. */
   MC_AUTH_CLEAR_ACTIVE: Request<[options?: { readonly forget: boolean }], McAccounts>;
+  /** Removes any account from the list. */
+  MC_AUTH_FORGET: Request<[accountId: string], McAccounts>;
   MC_LINKED_ACCOUNTS_LIST: Request<[], PlainResult<{ readonly accounts: readonly LinkedMcAccount[] }>>;
   /** Selects the account that friends see and servers allow. The active account, which starts the game, stays. */
   MC_LINKED_ACCOUNTS_SELECT: Request<[uuid: string], PlainResult>;

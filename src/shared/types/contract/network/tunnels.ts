@@ -127,7 +127,8 @@ export interface TunnelRequests {
         readonly enable?: boolean;
       },
     ],
-    TunnelChange
+    /** `serverToRestart` is the id of a running server that gets the new port at its next start. */
+    TunnelChange & { readonly serverToRestart?: string }
   >;
   /** Without a code, opens the service's website in the browser, where the user accepts this computer. */
   LINK_PLAYIT_ACCOUNT: Request<[{ readonly accountSetupCode?: string }], AccountLink>;

@@ -25,7 +25,11 @@ export interface MultihostSyncState {
    */
   readonly canDownload: boolean;
   readonly blockReason?: string;
+  /** Why the files of the world are missing on this computer, for example because of a disconnected drive. */
+  readonly missing?: Failure;
   readonly hostUserId?: string | null;
+  /** Whether this computer hosts the world, and not another one of the same account. */
+  readonly isHostedHere?: boolean;
   readonly hostAction?: string | null;
   /** This computer stays the host although no game runs here, because its changes are not uploaded yet. */
   readonly uploadWaits?: boolean;
@@ -124,7 +128,14 @@ export interface SharedWorldRequests {
   >;
   /** Downloads the newest version of a shared world. CLOUD_TRANSFER_PROGRESS counts the files, not `downloaded`. */
   DOWNLOAD_BACKUP: Request<
-    [OfServer & { readonly cloudServerId: string; readonly serverPath?: string }],
+    [
+      OfServer & {
+        readonly cloudServerId: string;
+        readonly serverPath?: string;
+        /** Fails with "unsentPlay" instead of replacing unsent changes of a world. */
+        readonly asksFirst?: boolean;
+      },
+    ],
     PlainResult<{ readonly downloaded: 0; readonly message: string }>
   >;
   /** `hashSyncDriftPending`: files that the copy should have are missing. */

@@ -1,3 +1,4 @@
+import type { Failure } from '../../../texts/failures';
 import type { CloudServerRow, PresenceStatus, RecentlyJoinedServer } from '../../backend-rows';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
@@ -35,6 +36,15 @@ export interface PublicServersQuery {
   readonly currentUserId?: string | null;
 }
 
+/** An invitation to a server on this computer. */
+export interface ServerInvite {
+  /** The server's local id. */
+  readonly serverId: string;
+  readonly username: string;
+  /** Given for a known user, who may have another name by now. */
+  readonly userId?: string;
+}
+
 export type PublicServer = CloudServerRow & { readonly owner_username: string | null };
 
 /** Where nothing else is said, `serverId` is the id of the server's row in the backend. */
@@ -50,8 +60,7 @@ export interface SocialRequests {
   FRIENDS_PRESENCE_UNSUBSCRIBE: Request<[unknown?], { readonly success: true }>;
   FRIEND_JOIN_SERVER: Request<[unknown?], { readonly success: true }>;
 
-  /** Invites to a server on this computer; `serverId` is its local id. */
-  SERVER_INVITE_SEND: Request<[{ readonly serverId: string; readonly username: string }], PlainResult>;
+  SERVER_INVITE_SEND: Request<[ServerInvite], PlainResult>;
   SERVER_INVITE_ACCEPT: Request<[OfNotification], PlainResult>;
   SERVER_INVITE_REJECT: Request<[OfNotification], PlainResult>;
   EXTERNAL_SERVER_PIN: Request<[{ readonly serverId: string; readonly pinned: boolean }], PlainResult>;
@@ -81,4 +90,6 @@ export interface SocialPlainRequests {
 
 export interface SocialEvents {
   RECENTLY_JOINED_SERVERS_CHANGED: [readonly RecentlyJoinedServer[]];
+  /** The backend refuses a server of this computer, so friends cannot see its current state. */
+  SERVER_NOT_PUBLISHED: [{ readonly serverName: string; readonly failure: Failure }];
 }

@@ -32,8 +32,8 @@ export type CreationNews =
 
 export type WizardCreationUiUpdate = { readonly serverId: string } & (
   | CreationNews
-  /** For a new window, which then requests the server again and receives all messages once more. */
-  | ({ readonly kind: 'running' } & CompactWizardRequest)
+  /** For a new window: a creation that runs, or whose failure the user has not dealt with yet. */
+  | ({ readonly kind: 'known' } & CompactWizardRequest)
 );
 
 export interface CompactWizardRequest {
@@ -57,6 +57,8 @@ export interface WizardCreationPipelineResult {
   /** Whether Java had to be downloaded. */
   readonly javaDownloaded: boolean;
   readonly startedPid?: number;
+  /** What could not be set up although the server runs. */
+  readonly warnings: readonly Failure[];
   /** Why players outside the local network cannot join. */
   readonly tunnelFailure?: Failure;
 }
@@ -72,7 +74,17 @@ export interface CreationRequests {
   >;
   /** Starts a server of the list, and explains failures like a creation. */
   SERVER_START: Request<[{ readonly serverId: string }], Result<{ readonly message: string }>>;
-  /** Returns whether the server is on the list. A server without its tunnel already is. */
+  /**
+   * Sends all messages of a creation once more, and returns when it has ended. For a window that was told about it.
+   */
+  WIZARD_FOLLOW_CREATION: Request<
+    [Pick<CompactWizardRequest, 'serverId'>],
+    Result<WizardCreationPipelineResult>
+  >;
+  /**
+   * Forgets the failed tunnel of a new server. Returns whether the server is on the list. A server without its tunnel
+   * already is.
+   */
   WIZARD_CONTINUE_WITHOUT_TUNNEL: Request<
     [Pick<CompactWizardRequest, 'serverId'>],
     Result<{ readonly serverId: string }>
@@ -99,8 +111,11 @@ export interface CreationRequests {
     ],
     number
   >;
-  /** Returns when the creation was completely removed. A server that is already on the list stays. */
-  CANCEL_SERVER_STARTUP: Request<[{ readonly serverId: string }], { readonly success: true }>;
+  /** Returns when the creation was completely removed. `isKept`: the server is already on the list and stays. */
+  CANCEL_SERVER_STARTUP: Request<
+    [{ readonly serverId: string }],
+    { readonly success: true; readonly isKept: boolean }
+  >;
 }
 
 export interface CreationEvents {

@@ -56,9 +56,9 @@ export interface ServerListRequests {
   RECOVER_FROM_SPECIFIC_BACKUP: Request<[path: string], ServerListBackupAnswer>;
   RECOVER_SERVERS_FROM_BACKUP: Request<[], ServerListBackupAnswer>;
 
-  /** Whether servers can be created in a folder: it is allowed, writable, and has enough space. */
+  /** Whether servers, or those of one type, can be created in a folder: it is allowed, writable, and has enough space. */
   VALIDATE_SERVER_DIRECTORY_PATH: Request<
-    [path: string],
+    [path: string, serverType?: string],
     // `label` is the reason in English, and `failure` the same reason for a translation.
     { readonly ok: true } | { readonly ok: false; readonly label: string; readonly failure?: Failure }
   >;

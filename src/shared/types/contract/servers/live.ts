@@ -31,7 +31,7 @@ export interface LiveStatus {
   /** Whether players outside the local network can join; absent while unknown. */
   readonly reachability?: Readonly<Partial<Record<GameProtocol, boolean>>>;
   readonly ports?: Readonly<Partial<Record<GameProtocol, number>>>;
-  /** For Bedrock servers: what players from outside need, or why they cannot join. */
+  /** What players from outside need, or why they cannot join or talk to each other. */
   readonly outside?: Failure;
   /** How the last run has ended, also in an earlier run of the application. */
   readonly lastEnd?: ServerEnd;
@@ -113,5 +113,7 @@ export interface ServerLiveEvents {
     ),
   ];
   PLAYER_DATA_UPDATED: [data: { readonly serverId: string; readonly players: readonly PlayerEntry[] }];
+  /** The missing folder of a server is there again, and what was read from it may be out of date. */
+  SERVER_FOLDER_RETURNED: [server: { readonly serverId: string }];
   SERVER_PERFORMANCE_UPDATE: [point: PerformancePoint & { readonly serverId: string }];
 }

@@ -65,9 +65,13 @@ export interface ServerRunRequests {
     [server: ServerTarget<{ waitForFullState?: boolean; force?: boolean }>],
     PlainResult
   >;
-  RESTART_EXISTING_SERVER: Request<[server: ServerTarget], StartResult>;
+  /** Refuses, and keeps the server running, if it could not start again. An offline server just starts. */
+  RESTART_EXISTING_SERVER: Request<[server: ServerTarget<{ withoutMissingMods?: boolean }>], StartResult>;
   CANCEL_SERVER_START: Request<[server: ServerTarget<{ waitForFullState?: boolean }>], PlainResult>;
-  /** Updates a stopped Paper server to the newest build of its version. A failed download changes nothing. */
+  /**
+   * Updates a Paper server to the newest build of its version. An active server is stopped once the build is downloaded,
+   * and starts again by itself. A failed download changes nothing.
+   */
   UPDATE_PAPER_BUILD_TO_LATEST: Request<
     [serverId: string],
     PlainResult<{ readonly newBuild: number; readonly alreadyLatest: boolean }>

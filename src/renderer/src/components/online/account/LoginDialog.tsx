@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useOnOpen } from '../../../hooks/useOnOpen';
+import { useStableCallback } from '../../../hooks/useStableCallback';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Dialog } from '../../ui/Dialog';
@@ -13,19 +14,44 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Each opening starts with a new state, and late answers to an earlier one are ignored. */
+/** How long the code in an e-mail is valid. */
+const CODE_MS = 60 * 60_000;
+
+/**
+ * Each opening starts with a new state. Only the last e-mail is remembered while its code is valid, because the user may
+ * close the dialog to read it, and the service sends no second one within a minute.
+ */
 export function LoginDialog(props: Props) {
   const [opening, setOpening] = useState(0);
-  useOnOpen(props.open, () => setOpening(opening + 1));
-  return <SignIn key={opening} {...props} />;
+  const [mail, setMail] = useState({ to: '', at: 0 });
+  useOnOpen(props.open, () => {
+    setOpening(opening + 1);
+    if (Date.now() - mail.at > CODE_MS) setMail({ to: '', at: 0 });
+  });
+  const end = useStableCallback(() => {
+    setMail({ ...mail, at: 0 }); // takes effect at the next opening, because the dialog is still visible
+    props.onOpenChange(false);
+  });
+  // Closes after any kind of sign-in: by code, by link or in the browser.
+  useEffect(() => host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, end), [end]);
+  return (
+    <SignIn
+      key={opening}
+      {...props}
+      mailedTo={mail.to || undefined}
+      onMailedToChange={(to = '') => setMail({ to, at: Date.now() })}
+    />
+  );
 }
 
-function SignIn({ open, onOpenChange }: Props) {
-  const { t } = useTranslation('common');
+interface SignInProps extends Props {
   /** The address that the code was sent to. */
-  const [mailedTo, setMailedTo] = useState<string>();
-  // Closes after any kind of sign-in: by code, by link or in the browser.
-  useEffect(() => host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, () => onOpenChange(false)), [onOpenChange]);
+  readonly mailedTo: string | undefined;
+  readonly onMailedToChange: (address: string | undefined) => void;
+}
+
+function SignIn({ open, onOpenChange, mailedTo, onMailedToChange }: SignInProps) {
+  const { t } = useTranslation('common');
   return (
     <Dialog
       open={open}
@@ -44,7 +70,7 @@ function SignIn({ open, onOpenChange }: Props) {
         )
       }
     >
-      <LoginForm mailedTo={mailedTo} onMailedToChange={setMailedTo} />
+      <LoginForm mailedTo={mailedTo} onMailedToChange={onMailedToChange} />
     </Dialog>
   );
 }

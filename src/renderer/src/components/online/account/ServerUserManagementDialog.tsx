@@ -49,10 +49,12 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
     if (isAdding || !typed.trim()) return;
     const found = await during(async () => {
       const member = await findNewMember(serverId, typed);
-      return member && (await addMembers(serverId, [member])) ? member : undefined;
+      if (!member || member === 'member') return member;
+      return (await addMembers(serverId, [member])) ? member : undefined;
     });
     if (!found) return;
     setTyped('');
+    if (found === 'member') return;
     toast.success(t('account.serverUsers.addedSuccess'), {
       description: t('account.serverUsers.addedSuccessDesc', { username: found.username }),
     });
@@ -83,6 +85,7 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
       open={open}
       onOpenChange={onOpenChange}
       title={t('account.serverUsers.title', { serverName })}
+      description={t('dashboard:multiHost.users.friendsOnly')}
       height={440}
       footer={
         <form onSubmit={(event) => void add(event)} className="flex w-full gap-2">

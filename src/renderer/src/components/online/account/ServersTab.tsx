@@ -11,8 +11,11 @@ import { ServerIcon } from '../../servers/shared/ServerIcon';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { useLayer } from '../../ui/layer-context';
-import { useCloudServers } from '../shared/cloud-row-hooks';
+import { Notice } from '../../ui/Notice';
+import { Skeleton } from '../../ui/Skeleton';
+import { type Reading, useCloudServers } from '../shared/cloud-row-hooks';
 import { kindText } from '../shared/cloud-servers';
+import { retryBackend } from '../shared/retry-backend';
 import { ConfirmDialog } from '../shared-world/ConfirmDialog';
 import { leaveSharedServer, unlinkServer } from '../shared-world/linking';
 import { UnlinkServerDialog } from '../shared-world/UnlinkServerDialog';
@@ -28,6 +31,7 @@ export function ServersTab() {
   const user = useSupabaseCacheStore(({ snapshot }) => snapshot.user);
   const memberships = useSupabaseCacheStore(({ snapshot }) => snapshot.multihost_server_users);
   const servers = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
+  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const localServers = useServerListStore((state) => state.servers);
   const accountDialog = useLayer();
   const [isLinking, setIsLinking] = useState(false);
@@ -45,7 +49,7 @@ export function ServersTab() {
     [memberships, user?.id],
   );
   useSupabaseRealtime({ table: 'multihost_server_users', options: { postSubscribeFetch: true } });
-  useCloudServers([...ownership.keys()], SERVER_LIST_COLUMNS);
+  const reading = useCloudServers([...ownership.keys()], SERVER_LIST_COLUMNS);
 
   const groups = [
     { title: t('account.servers.groupOwned'), isOwner: true },
@@ -85,12 +89,7 @@ export function ServersTab() {
           {t('account.servers.btnLinkServer')}
         </Button>
       </header>
-      {groups.length === 0 && (
-        <div className="rounded-xl border px-5 py-8 text-center">
-          <p className="font-medium">{t('account.servers.emptyTitle')}</p>
-          <p className="text-muted">{t('account.servers.emptyDescription')}</p>
-        </div>
-      )}
+      {groups.length === 0 && <NoServers reading={isOutOfReach ? 'failed' : reading} />}
       {groups.map(({ title, isOwner, rows }) => (
         <section key={title} aria-label={title} className="flex flex-col gap-2">
           <h4 className="text-xs text-muted">{title}</h4>
@@ -154,6 +153,25 @@ export function ServersTab() {
           />
         </>
       )}
+    </div>
+  );
+}
+
+function NoServers({ reading }: { readonly reading: Reading }) {
+  const { t } = useTranslation('common');
+  if (reading === 'reading') return <Skeleton className="h-18 rounded-xl" />;
+  if (reading === 'failed') {
+    return (
+      <Notice
+        title={t('common.offline.silentTitle')}
+        action={<Button onClick={retryBackend}>{t('errorPanel.tryAgain')}</Button>}
+      />
+    );
+  }
+  return (
+    <div className="rounded-xl border px-5 py-8 text-center">
+      <p className="font-medium">{t('account.servers.emptyTitle')}</p>
+      <p className="text-muted">{t('account.servers.emptyDescription')}</p>
     </div>
   );
 }

@@ -155,7 +155,12 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
         </ul>
         <AccountNeeded servers={servers} className="mt-3" />
       </Dialog>
-      <InviteToServerDialog username={username} open={isInviting} onOpenChange={setIsInviting} />
+      <InviteToServerDialog
+        userId={friend.id}
+        username={username}
+        open={isInviting}
+        onOpenChange={setIsInviting}
+      />
       <ConfirmDialog
         open={isAsking}
         onOpenChange={setIsAsking}

@@ -28,10 +28,10 @@ export function InviteDialog({ server, open, onOpenChange }: Props) {
     ({ username, isLoading }) => !isLoading && username.toLowerCase().includes(typed.toLowerCase()),
   );
 
-  const send = async (username: string) => {
+  const send = async (username: string, userId?: string) => {
     if (inviting !== undefined) return false;
     setInviting(username);
-    const isSent = await invite(server, username);
+    const isSent = await invite(server, { username, userId });
     setInviting(undefined);
     return isSent;
   };
@@ -39,7 +39,7 @@ export function InviteDialog({ server, open, onOpenChange }: Props) {
     event.preventDefault();
     if (!typed) return;
     const friend = friends.find(({ username }) => isTyped(username));
-    if (await send(friend?.username ?? typed)) setSearch('');
+    if (await send(friend?.username ?? typed, friend?.id)) setSearch('');
   };
 
   return (
@@ -71,6 +71,7 @@ export function InviteDialog({ server, open, onOpenChange }: Props) {
         />
       </form>
       <ul className="mt-3 flex min-h-44 flex-col">
+        {shown.length === 0 && <li className="text-muted">{t('inviteDialog.needsWholeName')}</li>}
         {shown.map(({ id, username, status }) => (
           <li key={id} className="flex h-11 items-center gap-2.5">
             <UserAvatar userId={id} username={username} state={status} />
@@ -86,7 +87,7 @@ export function InviteDialog({ server, open, onOpenChange }: Props) {
               label={`${t('inviteDialog.title')}: ${username}`}
               variant="soft"
               loading={inviting === username}
-              onClick={() => void send(username)}
+              onClick={() => void send(username, id)}
             >
               <Plus aria-hidden />
             </IconButton>

@@ -9,20 +9,21 @@ import { IconButton } from '../../ui/IconButton';
 import { useInvite } from '../shared/useInvite';
 
 interface Props {
+  readonly userId: string;
   readonly username: string;
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
 /** The user's own servers, each with a button that invites the friend. */
-export function InviteToServerDialog({ username, open, onOpenChange }: Props) {
+export function InviteToServerDialog({ userId, username, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
   const servers = useServerListStore((state) => state.servers);
   const invite = useInvite();
   const [inviting, setInviting] = useState<string>();
   const add = async (server: ServerRecord) => {
     setInviting(server.id);
-    await invite(server, username);
+    await invite(server, { username, userId });
     setInviting(undefined);
   };
   return (

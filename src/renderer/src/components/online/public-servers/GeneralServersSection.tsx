@@ -53,7 +53,7 @@ export function GeneralServersSection() {
   const [filters, setFilters] = useState<readonly PublicServersFilter[]>([]);
   const { pinned, changing, toggle } = useQuickplayPins();
   const found = usePublicServers({ search, filters, pinnedIds: pinned });
-  const { servers, isLoading, hasMore, problem, refresh, loadMore } = found;
+  const { servers, isLoading, hasMore, problem, refresh, loadMore, update } = found;
   useAnnouncedCount(search, isLoading ? undefined : servers.length);
 
   const list = useRef<HTMLDivElement>(null);
@@ -138,6 +138,7 @@ export function GeneralServersSection() {
                   isPinning={changing === server.id}
                   onTogglePin={togglePin}
                   onOpen={open}
+                  onRead={update}
                 />
               ))}
               {servers.length === 0 && PLACEHOLDERS.map((index) => <ServerRowPlaceholder key={index} />)}

@@ -1,5 +1,6 @@
 import { Pin, Users } from 'lucide-react';
 import { memo } from 'react';
+import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer } from '#shared/types/contract/online/social';
 import { cx } from '../../../lib/cx';
 import { formatServerTypeLabel } from '../../../lib/server-types';
@@ -25,10 +26,12 @@ interface Props {
   readonly isPinning: boolean;
   readonly onTogglePin: (server: PublicServer) => void;
   readonly onOpen: (server: PublicServer) => void;
+  /** Receives the current row of the server with this id, or undefined if the server is gone. */
+  readonly onRead: (id: string, server: CloudServerRow | undefined) => void;
 }
 
 export const ServerRow = memo(function ServerRow(props: Props) {
-  const { server, isPinned, isPinning, onTogglePin, onOpen } = props;
+  const { server, isPinned, isPinning, onTogglePin, onOpen, onRead } = props;
   const { t } = useTranslation('dashboard');
   const isOnline = server.status === 'online';
   const kind = [
@@ -93,6 +96,7 @@ export const ServerRow = memo(function ServerRow(props: Props) {
           ownerName={server.owner_username ?? undefined}
           origin="server_list"
           label={t('publicServers.joinServer')}
+          onRead={(current) => onRead(server.id, current)}
           labelClass="@max-[54rem]:hidden"
           className="text-text group-hover:enabled:bg-accent-soft group-hover:enabled:text-accent hover:bg-accent/22!"
         />

@@ -1,9 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
+import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
 import { useStableCallback } from '../../../hooks/useStableCallback';
 import { host } from '../../../lib/host';
-import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
-import { useFriends } from '../friends/friend-entries';
+import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { useFriends, useListState } from '../friends/friend-entries';
 
 const PAGE_SIZE = 20;
 
@@ -60,16 +61,37 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
     }
   });
 
+  const friendsState = useListState('friends');
+  const hasProfile = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
+  /** Changes when the lists that the filters need have arrived. */
+  const known = [
+    filters.includes('friends') && friendsState === 'loaded',
+    filters.includes('favorited') && hasProfile,
+  ].join();
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads when the search or the filters change.
   useEffect(() => {
     void load([]);
     return () => {
       latestRequest.current++;
     };
-  }, [search, filters, load]);
+  }, [search, filters, known, load]);
+
+  /** Replaces a server that was read again, or removes it if it is gone. */
+  const update = useStableCallback((id: string, current: CloudServerRow | undefined) =>
+    setFound(({ servers, ...rest }) => ({
+      ...rest,
+      servers: servers.flatMap((server) => {
+        if (server.id !== id) return server;
+        // Without its mods, the row is read again before the next join.
+        return current ? { ...server, ...current, required_mods: undefined } : [];
+      }),
+    })),
+  );
 
   return {
     ...found,
+    update,
     refresh: () => void load([]),
     loadMore: useStableCallback(() => void load(found.servers)),
   };

@@ -1,0 +1,46 @@
+import { readdir, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { LoaderType } from '#shared/types/server-record';
+
+export interface InstalledLoader {
+  readonly loader: LoaderType;
+  /** As its makers write it: Forge's begins with the game version. */
+  readonly loaderVersion: string;
+}
+
+/** The folders below `libraries` that contain one folder for each installed version. */
+const PLACES: readonly (readonly [place: string, loader: LoaderType])[] = [
+  ['net/neoforged/neoforge', 'neoforge'],
+  ['net/neoforged/forge', 'neoforge'],
+  ['net/minecraftforge/forge', 'forge'],
+  ['net/fabricmc/fabric-loader', 'fabric'],
+  ['org/quiltmc/quilt-loader', 'quilt'],
+];
+
+/** When something was last put into a folder. An installer that runs again replaces the files of its version. */
+async function changedAt(folder: string): Promise<number> {
+  const paths = [folder, ...(await readdir(folder)).map((name) => join(folder, name))];
+  return Math.max(...(await Promise.all(paths.map(async (path) => (await stat(path)).mtimeMs))));
+}
+
+/**
+ * The loader that was last installed in a server folder. Modpacks install it with their own scripts, so only the folder
+ * tells. Undefined for servers without a loader, and for the oldest versions of Forge.
+ */
+export async function findInstalledLoader(serverDir: string): Promise<InstalledLoader | undefined> {
+  const found = PLACES.map(async ([place, loader]) => {
+    const folder = join(serverDir, 'libraries', place);
+    const versions = (await readdir(folder, { withFileTypes: true }).catch(() => [])).filter((entry) =>
+      entry.isDirectory(),
+    );
+    return Promise.all(
+      versions.map(async ({ name }) => ({
+        loader,
+        loaderVersion: name,
+        at: await changedAt(join(folder, name)),
+      })),
+    );
+  });
+  const [last] = (await Promise.all(found)).flat().toSorted((one, other) => other.at - one.at);
+  return last && { loader: last.loader, loaderVersion: last.loaderVersion };
+}
