@@ -2,14 +2,15 @@
 
 -- A row rule sees the tables as they were when its statement began. So a removed member, guest or friend could come back
 -- with a request that was sent before the removal was finished. The triggers below look again after they have waited for
--- the other request.
+-- the other request. Nobody can hold a removal up with long requests of their own: locks on the same row are exclusive, so
+-- the removal gets its turn.
 
 -- Whether the caller hosts the world, after all changes of the role that are under way.
 create function rules.holds_host_role(server uuid) returns boolean
 language plpgsql security definer set search_path = ''
 as $$
 begin
-  perform from public.multihost_servers where id = server and host_user_id = auth.uid() for share;
+  perform from public.multihost_servers where id = server and host_user_id = auth.uid() for no key update;
   return found;
 end
 $$;
@@ -70,8 +71,9 @@ begin
     then
       raise exception 'Only the owner can change this' using errcode = '42501';
     end if;
-    if new.owner <> old.owner then
-      raise exception 'A server keeps its owner' using errcode = '42501';
+    -- All subscribers hear the ids of deleted servers, and other users may still have these servers in their lists.
+    if new.owner <> old.owner or new.id <> old.id then
+      raise exception 'A server keeps its owner and its id' using errcode = '42501';
     end if;
   end if;
   return new;
@@ -118,16 +120,6 @@ begin
 end
 $$;
 
-create function rules.is_still_friend(other uuid) returns boolean
-language plpgsql security definer set search_path = ''
-as $$
-begin
-  perform from public.friends
-  where (requester_user, receiver_user) in ((other, auth.uid()), (auth.uid(), other)) for key share;
-  return found;
-end
-$$;
-
 create or replace function rules.choose_role() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -138,7 +130,7 @@ begin
       if not rules.is_still_shared(new.server_id) then
         raise exception 'The world of this server is not shared' using errcode = '42501';
       end if;
-      if not rules.is_still_friend(new.user_id) and not exists (
+      if not rules.is_friend(new.user_id) and not exists (
         select from public.multihost_server_users where server_id = new.server_id and user_id = new.user_id
       ) then
         raise exception 'Only friends and invited users can become members' using errcode = '42501';
@@ -153,23 +145,23 @@ begin
 end
 $$;
 
+-- Runs after the insertion, which waits until a removal of the same user is finished. A repeated acceptance after a lost
+-- response fails before, because the access exists already.
+drop trigger use_up_invitation on public.multihost_server_users;
 create or replace function rules.use_up_invitation() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
-declare
-  has_access boolean;
 begin
-  perform from public.multihost_server_users
-  where server_id = new.server_id and user_id = new.user_id for key share;
-  has_access := found;
   delete from public.notifications
   where type = 'server_invites' and receiver_id = new.user_id and server_id = new.server_id;
-  if not found and not has_access and auth.uid() is not null and not rules.owns_server(new.server_id) then
+  if not found and auth.uid() is not null and not rules.owns_server(new.server_id) then
     raise exception 'This invitation does not exist any more' using errcode = '42501';
   end if;
-  return new;
+  return null;
 end
 $$;
+create trigger use_up_invitation after insert on public.multihost_server_users
+  for each row execute function rules.use_up_invitation();
 
 -- Two users can ask each other, or ask and accept, at the same moment.
 create function rules.lock_friendship(one uuid, other uuid) returns void
@@ -178,23 +170,22 @@ as $$
   select pg_advisory_xact_lock(hashtextextended(least(one, other)::text || greatest(one, other)::text, 0))
 $$;
 
+drop trigger use_up_friend_request on public.friends;
 create or replace function rules.use_up_friend_request() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
-declare
-  are_friends boolean;
 begin
   perform rules.lock_friendship(new.requester_user, new.receiver_user);
-  are_friends := rules.is_still_friend(new.requester_user);
   delete from public.notifications
   where type = 'friends' and sender_id = new.requester_user and receiver_id = new.receiver_user;
-  -- A repeated acceptance after a lost response reports that both are friends already.
-  if not found and not are_friends and auth.uid() is not null then
+  if not found and auth.uid() is not null then
     raise exception 'This friend request does not exist any more' using errcode = '42501';
   end if;
-  return new;
+  return null;
 end
 $$;
+create trigger use_up_friend_request after insert on public.friends
+  for each row execute function rules.use_up_friend_request();
 
 create function rules.check_friend_request() returns trigger
 language plpgsql security definer set search_path = ''
@@ -237,6 +228,10 @@ begin
     where server_id = p_server_id and user_id = p_user_id and role <> 'guest'
   )) then
     raise exception 'You are not a member of this server';
+  end if;
+  -- Later versions need later times.
+  if p_timestamp > now() + interval '10 years' then
+    raise exception 'The clock of this computer is wrong';
   end if;
   if newest >= p_timestamp or exists (
     select from public.files where server_id = p_server_id and last_uploaded = p_timestamp
@@ -283,21 +278,24 @@ $$;
 
 -- Limits for each account. No player reaches them; they keep one account from filling the lists of all others.
 
+alter table public.multihost_servers drop constraint multihost_servers_length;
+update public.multihost_servers set metadata = null where cardinality(metadata) > 1000;
+alter table public.multihost_servers add constraint multihost_servers_length check (
+  length(array_to_string(metadata, '')) <= 1500000 and cardinality(metadata) <= 1000
+);
+
+-- The list of public servers is sorted by the number of players.
 create or replace function rules.limit_presence() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
 declare
-  most_online constant integer := 50;
-  most_players constant integer := 1000;
-  others record;
+  others bigint := coalesce((
+    select sum(online_player_count) from public.servers
+    where owner = new.owner and id <> new.id and status = 'online'
+  ), 0);
 begin
-  select count(*) as servers, coalesce(sum(online_player_count), 0) as players into others
-  from public.servers where owner = new.owner and id <> new.id and status = 'online';
-  if new.status = 'online' and others.servers >= most_online then
-    raise exception 'You have too many running servers. Stop one first';
-  end if;
   new.online_player_count := greatest(0, least(
-    new.online_player_count, coalesce(new.max_players, 20), most_players - others.players
+    new.online_player_count, coalesce(new.max_players, 20), 1000 - others
   ));
   if new.last_online > now() then
     new.last_online := now();
@@ -305,6 +303,38 @@ begin
   return new;
 end
 $$;
+
+-- Counts at the end of each transaction, one transaction of an account after the other.
+create function rules.limit_account() returns trigger
+language plpgsql security definer set search_path = ''
+as $$
+declare
+  published record;
+begin
+  if tg_op = 'UPDATE' then
+    if (new.required_mods is null or new.required_mods = old.required_mods)
+      and (new.status = 'offline' or (new.status, new.online_player_count) = (old.status, old.online_player_count))
+    then
+      return null;
+    end if;
+  end if;
+  perform pg_advisory_xact_lock(hashtextextended('servers of ' || new.owner, 0));
+  select count(*) as servers, count(*) filter (where status = 'online') as running,
+    sum(online_player_count) filter (where status = 'online') as players,
+    sum(pg_column_size(required_mods)) as mod_bytes -- as stored, which is smaller than the text
+  into published from public.servers where owner = new.owner;
+  if published.servers > 300 then
+    raise exception 'You have too many servers. Delete some first';
+  elsif published.running > 50 or published.players > 1000 then
+    raise exception 'You have too many running servers. Stop one first';
+  elsif published.mod_bytes > 20000000 then
+    raise exception 'The mod lists of your servers are too long. Delete some servers first';
+  end if;
+  return null;
+end
+$$;
+create constraint trigger limit_account after insert or update on public.servers
+  deferrable initially deferred for each row execute function rules.limit_account();
 
 -- The ids of deleted servers, which all subscribers get. Other users may still have these servers in their lists, so no
 -- other account can publish a server in their place.
@@ -324,40 +354,18 @@ $$;
 create trigger remember_server after delete on public.servers
   for each row execute function rules.remember_server();
 
-create function rules.limit_new_servers() returns trigger
+create function rules.refuse_former_server() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
-declare
-  most_servers constant integer := 300;
 begin
   if exists (select from rules.former_servers where id = new.id and owner <> new.owner) then
     raise exception 'This server belonged to another user' using errcode = '42501';
   end if;
-  perform from public.users where id = new.owner for no key update;
-  if (select count(*) from public.servers where owner = new.owner) > most_servers then
-    raise exception 'You have too many servers. Delete some first';
-  end if;
   return null;
 end
 $$;
-create trigger limit_new_servers after insert on public.servers
-  for each row execute function rules.limit_new_servers();
-
--- The sizes as stored, which are smaller than the texts.
-create function rules.limit_mod_lists() returns trigger
-language plpgsql security definer set search_path = ''
-as $$
-declare
-  most_bytes constant integer := 20000000;
-begin
-  if (select sum(pg_column_size(required_mods)) from public.servers where owner = new.owner) > most_bytes then
-    raise exception 'The mod lists of your servers are too long. Delete some servers first';
-  end if;
-  return null;
-end
-$$;
-create trigger limit_mod_lists after insert or update of required_mods on public.servers
-  for each row when (new.required_mods is not null) execute function rules.limit_mod_lists();
+create trigger refuse_former_server after insert on public.servers
+  for each row execute function rules.refuse_former_server();
 
 create function rules.limit_player_lists() returns trigger
 language plpgsql security definer set search_path = ''
@@ -380,16 +388,21 @@ create trigger limit_player_lists after insert on public.server_whitelist
   referencing new table as added for each statement execute function rules.limit_player_lists();
 create trigger limit_player_lists after insert on public.server_banlist
   referencing new table as added for each statement execute function rules.limit_player_lists();
+create trigger limit_changed_player_lists after update on public.server_whitelist
+  referencing new table as added for each statement execute function rules.limit_player_lists();
+create trigger limit_changed_player_lists after update on public.server_banlist
+  referencing new table as added for each statement execute function rules.limit_player_lists();
 
--- Each backup has a copy of the server's settings.
+-- Each backup has a copy of the server's settings. The limit is for each member, so that no member uses up those of others.
 create function rules.limit_backups() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
-declare
-  most_backups constant integer := 500;
 begin
-  if (select count(*) from public.backups where server_id = new.server_id) > most_backups then
-    raise exception 'This world has too many backups. Delete some first';
+  if (
+    select count(*) from public.backups
+    where server_id = new.server_id and created_by is not distinct from new.created_by
+  ) > 500 then
+    raise exception 'You have made too many backups of this world. Delete some first';
   end if;
   return null;
 end
@@ -397,7 +410,8 @@ $$;
 create trigger limit_backups after insert on public.backups
   for each row execute function rules.limit_backups();
 
--- The requests that an account has sent in the last hour. Its notifications do not tell, because they are deleted.
+-- The requests that an account has sent to strangers in the last hour. Its notifications do not tell, because they are
+-- deleted.
 create table rules.sent_requests (
   sender_id uuid not null references public.users (id) on delete cascade,
   sent_at timestamptz not null default now()
@@ -407,13 +421,22 @@ create index on rules.sent_requests (sender_id, sent_at);
 create function rules.limit_requests() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
-declare
-  most_requests constant integer := 100;
 begin
-  perform from public.users where id = new.sender_id for no key update;
+  if exists (
+    select from public.friends
+    where (requester_user, receiver_user) in ((new.sender_id, new.receiver_id), (new.receiver_id, new.sender_id))
+  ) then
+    return null;
+  end if;
+  perform pg_advisory_xact_lock(hashtextextended('requests of ' || new.sender_id, 0));
+  if (
+    select count(*) from public.notifications where sender_id = new.sender_id and receiver_id = new.receiver_id
+  ) > 20 then
+    raise exception 'This user has not answered your earlier requests yet';
+  end if;
   delete from rules.sent_requests where sender_id = new.sender_id and sent_at < now() - interval '1 hour';
   insert into rules.sent_requests (sender_id) values (new.sender_id);
-  if (select count(*) from rules.sent_requests where sender_id = new.sender_id) > most_requests then
+  if (select count(*) from rules.sent_requests where sender_id = new.sender_id) > 100 then
     raise exception 'You have sent too many requests. Try again in an hour';
   end if;
   return null;
@@ -422,11 +445,67 @@ $$;
 create trigger limit_requests after insert on public.notifications
   for each row execute function rules.limit_requests();
 
+-- As before, without the checks that are made by the triggers above.
+create or replace function public.create_notification(
+  p_sender_id uuid,
+  p_type text,
+  p_receiver_id uuid,
+  p_server_id uuid default null,
+  p_minecraft_username text default null,
+  p_minecraft_id text default null
+) returns uuid
+language plpgsql set search_path = ''
+as $$
+declare
+  server public.servers;
+  created uuid;
+begin
+  if p_sender_id = p_receiver_id then
+    raise exception 'You cannot send this to yourself';
+  end if;
+  if not exists (select from public.users where id = p_receiver_id and deleted_at is null) then
+    raise exception 'User not found';
+  end if;
+
+  if p_type = 'friends' then
+    p_server_id := null;
+  else
+    select * into server from public.servers where id = p_server_id;
+    if server.id is null or (
+      p_type = 'whitelist_requests' and server.visibility is distinct from 'public'
+      and server.owner <> p_sender_id and not exists (
+        select from public.multihost_server_users where server_id = server.id and user_id = p_sender_id
+      )
+    ) then
+      raise exception 'Server not found';
+    end if;
+    if p_type = 'server_invites' and server.owner <> p_sender_id then
+      raise exception 'You must be the owner of this server to send invites';
+    end if;
+    if p_type = 'whitelist_requests' and server.owner <> p_receiver_id then
+      raise exception 'Only the owner of this server can answer the request';
+    end if;
+  end if;
+
+  insert into public.notifications (type, sender_id, receiver_id, server_id, meta_data)
+  values (p_type, p_sender_id, p_receiver_id, p_server_id, jsonb_strip_nulls(jsonb_build_object(
+    'server_id', p_server_id,
+    'minecraft_username', case when p_type = 'whitelist_requests' then p_minecraft_username end,
+    'minecraft_id', case when p_type = 'whitelist_requests' then p_minecraft_id end
+  )))
+  returning id into created;
+  return created;
+exception
+  when unique_violation then
+    raise exception 'This request is pending already';
+end
+$$;
+
 revoke execute on function
-  rules.holds_host_role, rules.is_still_friend, rules.is_still_shared, rules.keep_shared_server,
-  rules.limit_backups, rules.limit_mod_lists, rules.limit_new_servers, rules.limit_player_lists, rules.limit_requests,
-  rules.lock_friendship, rules.check_friend_request, rules.remember_server, public.record_upload
+  rules.holds_host_role, rules.is_still_shared, rules.keep_shared_server, rules.limit_account, rules.limit_backups,
+  rules.limit_player_lists, rules.limit_requests, rules.lock_friendship, rules.check_friend_request,
+  rules.refuse_former_server, rules.remember_server, public.record_upload
   from public, anon, authenticated, service_role;
 -- Row rules and their triggers run with the rights of the calling role.
-grant execute on function rules.holds_host_role, rules.is_still_friend, rules.is_still_shared to authenticated;
+grant execute on function rules.holds_host_role, rules.is_still_shared to authenticated;
 grant execute on function public.record_upload to service_role;

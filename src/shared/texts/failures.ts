@@ -47,6 +47,8 @@ export const FAILURES = {
   fileInUse: '{{path}} is open in another program. Close that program, then try again.',
   outerWorldAway:
     'The world of {{server}} lies in {{folder}} and is not there now. Connect its drive, or change level-name in the settings of the server.',
+  worldOfOtherServer:
+    'The world of {{server}} lies in {{folder}}, and the server would lose it. Move that world into the folder of {{server}} and change its level-name first.',
   folderIntoItself: 'A folder cannot be moved into itself. Choose another place.',
   serverWithoutFolder: 'Server path not found for serverId: {{serverId}}',
   serverKeepsRunning:
@@ -335,6 +337,8 @@ export const FAILURES = {
   fabricApiNeeded: 'Fabric API cannot be disabled on Fabric servers',
   jarNotDeleted:
     '{{file}} could not be deleted, perhaps because {{server}} uses it. Stop the server and remove it again.',
+  jarNotSwitched:
+    'Another member has switched {{file}} on or off, and it cannot be moved within {{folder}}. Close other programs that use it, and make sure that you may change that folder. Then try again.',
   logsEmpty: 'All log contents are empty',
   logTooLarge: "Log '{{log}}' size ({{size}} MB) exceeds the 25 MB limit",
   logReportRefused: 'Failed to initialize log report',

@@ -4,7 +4,8 @@ export const SHARED_WORLD_FAILURES = {
   worldNotUploaded: 'Nothing of this server has been uploaded yet',
   worldBackupGone: 'This backup does not exist any more',
   worldNotYours: 'You are not a member of this server',
-  tooManyWorldBackups: 'This world has too many backups. Delete some first',
+  tooManyWorldBackups: 'You have made too many backups of this world. Delete some first',
+  uploadFromFuture: 'The clock of this computer is wrong',
   sharedWorldMovedOn:
     'Somebody has uploaded another version of this world since this computer got its own. Download that one first; nothing was sent.',
   uploadCancelled: 'The upload was cancelled.',

@@ -74,6 +74,7 @@ export const TUNNEL_FAILURES = {
   tunnelPortIsAutomatic:
     'This tunnel always leads to the port on which Geyser or the voice chat of its server listens.',
   tunnelAccountChanged: 'Your Playit.gg account has changed since then. Try again to create the tunnel.',
+  tunnelsUnfinished: 'VezorIvarive was closed before this server had its tunnels. Try again to create them.',
   bedrockNeedsRestart:
     'Bedrock players outside your network cannot join until the server has restarted, because its tunnel is new.',
   bedrockTunnelGone:

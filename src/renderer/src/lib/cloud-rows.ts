@@ -1,3 +1,4 @@
+import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { BackendFilter } from '#shared/types/contract/online/data';
 import { host } from './host';
@@ -37,7 +38,8 @@ export async function readCloudServer(id: string): Promise<CloudServerRow | unde
 export async function mergeCloudServersByOwner(ownerId: string): Promise<boolean> {
   const [value] = distinct([ownerId]);
   if (!value) return true;
-  return merge('servers', '*', { column: 'owner', operator: 'eq', value });
+  // The lists of mods can be long.
+  return merge('servers', SERVER_LIST_COLUMNS.join(','), { column: 'owner', operator: 'eq', value });
 }
 
 /** Reads names, pictures and online states of users. */

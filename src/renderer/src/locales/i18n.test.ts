@@ -1,6 +1,7 @@
 import { createElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { FAILURES, type FailureCode } from '#shared/texts/failures';
 import type { Catalogue } from './catalogue';
 import { tables as english } from './en';
 import { tables as spanish } from './es';
@@ -69,6 +70,12 @@ describe('the tables', () => {
     const ends = (text: string) => `${text.startsWith(' ')} ${text.endsWith(' ')}`;
     expect(keysWhere(({ en, es }) => placeholders(en) !== placeholders(es))).toEqual([]);
     expect(keysWhere(({ en, es }) => ends(en) !== ends(es))).toEqual([]);
+  });
+
+  it('use only values that the host sends with a failure', () => {
+    const unknown = (code: string, text: string) =>
+      text.match(/\{\{\w+\}\}/g)?.some((value) => !FAILURES[code as FailureCode].includes(value));
+    expect(Object.entries(english.failures).filter(([code, text]) => unknown(code, text))).toEqual([]);
   });
 
   it('contain singular and plural forms', () => {

@@ -107,6 +107,9 @@ function policyItem(value: unknown): unknown {
 
 const presence = oneOf('online', 'offline');
 
+/** Many times the entries that the application writes. */
+const MAX_METADATA = 1000;
+
 const TABLES: Readonly<Record<string, Columns>> = {
   users: { username: line, status: presence, equipped_variants: list(line) },
   users_private: { pinned_servers: list(line) },
@@ -128,6 +131,7 @@ const TABLES: Readonly<Record<string, Columns>> = {
     online_player_count: count,
   },
   server_names: { server_name: line },
+  multihost_servers: { metadata: (value) => (Array.isArray(value) ? value.slice(0, MAX_METADATA) : null) },
   notifications: {
     meta_data: record({ server_id: line, minecraft_username: line, minecraft_id: line }),
   },

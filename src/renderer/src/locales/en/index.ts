@@ -1,10 +1,10 @@
 import { CAUSES } from '#shared/texts/causes';
-import { FAILURES } from '#shared/texts/failures';
-import { STAGES } from '#shared/texts/stages';
 import { enCommon } from './common';
 import { enDashboard } from './dashboard';
+import { enFailures } from './failures';
 import { enSettings } from './settings';
 import { enSetup } from './setup';
+import { enStages } from './stages';
 
 export const tables = {
   common: enCommon,
@@ -12,6 +12,6 @@ export const tables = {
   setup: enSetup,
   dashboard: enDashboard,
   causes: CAUSES,
-  failures: FAILURES,
-  stages: STAGES,
+  failures: enFailures,
+  stages: enStages,
 };

@@ -81,12 +81,12 @@ export const esCauses: Translated<typeof CAUSES> = {
     java_not_found: {
       title: 'No se encontró Java',
       description:
-        'No se encontró Java en la ruta configurada. Asegúrate de que Java esté instalado y comprueba su ruta en los ajustes del servidor.',
+        'No se encontró Java en la ruta elegida. Elige otro Java para este servidor e inténtalo de nuevo.',
     },
     java_version_mismatch: {
       title: 'Versión de Java incorrecta',
       description:
-        'Es posible que la versión de Java instalada no sea compatible con esta versión de Minecraft o con el cargador de mods. Comprueba la versión de Java en los ajustes del servidor.',
+        'Es posible que el Java elegido no sea compatible con esta versión de Minecraft o con el cargador de mods. Elige otro Java e inténtalo de nuevo.',
     },
     unknown: {
       title: 'Error en la configuración',
@@ -98,27 +98,27 @@ export const esCauses: Translated<typeof CAUSES> = {
     port_conflict: {
       title: 'El puerto ya está en uso',
       description:
-        'Parece que otra aplicación usa el puerto que necesita este servidor. Cambia el puerto en los ajustes o cierra esa aplicación.',
+        'Parece que otra aplicación usa el puerto que necesita este servidor. Cierra esa aplicación e inténtalo de nuevo.',
     },
     wrong_server_ip: {
       title: 'La dirección no es de este equipo',
       description:
-        'La dirección de "server-ip" no pertenece a ninguna red de este equipo. Vacíala en las propiedades del servidor e inténtalo de nuevo.',
+        'La dirección de "server-ip" no pertenece a ninguna red de este equipo. Viene del modpack: elige otra versión e inténtalo de nuevo.',
     },
     java_option_unknown: {
       title: 'Opción de Java desconocida',
       description:
-        'El Java de este servidor no conoce uno de sus argumentos de JVM. La consola lo nombra: quítalo de los argumentos de JVM o elige otro Java e inténtalo de nuevo.',
+        'El Java elegido no conoce uno de los argumentos de JVM de este servidor. Elige otro Java e inténtalo de nuevo.',
     },
     out_of_memory: {
       title: 'Memoria insuficiente',
       description:
-        'Es posible que el servidor se haya quedado sin memoria, o que se le haya asignado más RAM de la que este equipo puede dar. Reduce la RAM en los ajustes del servidor.',
+        'Es posible que el servidor se haya quedado sin memoria, o que se le haya asignado más RAM de la que este equipo puede dar. Elige otra cantidad de RAM e inténtalo de nuevo.',
     },
     java_version_mismatch: {
       title: 'Versión de Java incorrecta',
       description:
-        'Es posible que la versión de Java instalada no sea compatible con este servidor. Comprueba en los ajustes del servidor qué Java necesita tu versión de Minecraft.',
+        'Es posible que el Java elegido no sea compatible con este servidor. Elige otro Java e inténtalo de nuevo.',
     },
     world_lock: {
       title: 'El mundo está bloqueado',
@@ -128,37 +128,46 @@ export const esCauses: Translated<typeof CAUSES> = {
     plugin_crash: {
       title: 'Un plugin no se pudo cargar',
       description:
-        'Es posible que uno o más plugins hayan fallado al iniciar. Consulta en la consola qué plugin causó el problema y elimínalo o actualízalo.',
+        'Es posible que uno o más plugins hayan fallado al iniciar. Consulta en la consola qué plugin causó el problema y quítalo o elige otra versión.',
     },
     fabric_mod_error: {
       title: 'Error al cargar un mod (Fabric)',
       description:
-        'Fabric no pudo cargar uno o más mods. Quizá un mod no sea compatible con tu versión de Minecraft o con otro mod instalado: busca en la consola el mod que nombra el error.',
+        'Fabric no pudo cargar uno o más mods. Busca en la consola el mod que nombra el error y quítalo, o elige una versión compatible con tu versión de Minecraft y con los demás mods.',
     },
     forge_mod_error: {
       title: 'Error al cargar un mod (Forge)',
       description:
-        'Forge no pudo cargar uno o más mods. Quizá un mod no sea compatible con tu versión de Minecraft o de Forge: busca en la consola el mod que nombra el error.',
+        'Forge no pudo cargar uno o más mods. Busca en la consola el mod que nombra el error y quítalo, o elige una versión compatible con tus versiones de Minecraft y de Forge.',
+    },
+    mod_missing: {
+      title: 'Falta un mod',
+      description:
+        'Uno de los mods necesita otro mod que el servidor no tiene, o no en la versión correcta. La consola dice cuál: añádelo y vuelve a intentarlo.',
+    },
+    datapack_error: {
+      title: 'No se puede cargar un paquete de datos',
+      description:
+        'Un paquete de datos del mundo, o de un mod, está dañado o es para otra versión de Minecraft. La consola dice cuál: quítalo o elige otra versión, y vuelve a intentarlo.',
     },
     mod_conflict_error: {
       title: 'Conflicto entre mods',
       description:
-        'Parece que dos o más mods no son compatibles entre sí. Consulta en la consola cuáles son y elimina uno de ellos.',
+        'Parece que dos o más mods no son compatibles entre sí. Consulta en la consola cuáles son y quita uno de ellos.',
     },
     mod_crash_error: {
       title: 'El servidor falló al iniciar',
       description:
-        'El servidor falló durante el inicio. Suele deberse a un mod dañado o incompatible: elimina los mods añadidos hace poco e inícialo de nuevo.',
+        'El servidor falló durante el inicio. Suele deberse a un mod dañado o incompatible: quita mods que hayas añadido e inténtalo de nuevo.',
     },
     client_mod_error: {
       title: 'Un mod de cliente en el servidor',
       description:
-        'Parece que uno o más mods instalados son solo para el cliente y no funcionan en un servidor. Elimina de la carpeta mods del servidor el mod que nombra la consola.',
+        'Parece que uno o más de los mods elegidos son solo para el cliente y no funcionan en un servidor. Quita el mod que nombra la consola e inténtalo de nuevo.',
     },
     minecraft_crash_report: {
       title: 'Minecraft falló',
-      description:
-        'Minecraft generó un informe de fallo. Consulta la carpeta crash-reports del servidor para saber qué ocurrió.',
+      description: 'Minecraft falló al iniciarse. Consulta la salida de la consola para saber qué ocurrió.',
     },
     missing_file: {
       title: 'Falta un archivo',
@@ -168,7 +177,7 @@ export const esCauses: Translated<typeof CAUSES> = {
     java_not_found: {
       title: 'No se encontró Java',
       description:
-        'No se encontró Java en la ruta configurada. Cambia la ruta de Java en los ajustes del servidor.',
+        'No se encontró Java en la ruta elegida. Elige otro Java para este servidor e inténtalo de nuevo.',
     },
     permission_denied: {
       title: 'Permiso denegado',
@@ -178,7 +187,7 @@ export const esCauses: Translated<typeof CAUSES> = {
     invalid_path: {
       title: 'Ruta del servidor no válida',
       description:
-        'La ruta de la carpeta del servidor contiene caracteres (como ! o +) que no se admiten. Mueve el servidor a otra carpeta e inténtalo de nuevo.',
+        'La ruta de la carpeta del servidor contiene caracteres (como ! o +) que no se admiten. Elige otra carpeta e inténtalo de nuevo.',
     },
     download_error: {
       title: 'Error de descarga',
@@ -198,7 +207,7 @@ export const esCauses: Translated<typeof CAUSES> = {
     timeout: {
       title: 'El inicio tardó demasiado',
       description:
-        'El servidor tardó demasiado en iniciarse. Puede ocurrir en equipos lentos o con modpacks grandes: inténtalo de nuevo.',
+        'El servidor tardó demasiado en iniciarse. Puede ocurrir en equipos lentos o con modpacks grandes: cierra otros programas e inténtalo de nuevo.',
     },
     unknown: {
       title: 'Error desconocido',

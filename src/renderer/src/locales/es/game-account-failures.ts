@@ -22,17 +22,18 @@ export const esGameAccountFailures: Translated<typeof GAME_ACCOUNT_FAILURES> = {
     'Los creadores del juego no permiten que esta aplicación inicie tu sesión. Actualízala o juega como invitado.',
   minecraftNotOwned:
     'Esta cuenta de Microsoft no tiene Minecraft: Java Edition o aún no tiene nombre de jugador. Abre el juego una vez desde su propio lanzador o inicia sesión con otra cuenta.',
-  minecraftAccountNotFound: 'No se encontró la cuenta: {{accountId}}',
+  minecraftAccountNotFound: 'Esta cuenta de Minecraft ya no está en la aplicación. Añádela de nuevo.',
   minecraftSignedOut: 'La sesión de la cuenta está cerrada. Vuelve a iniciar sesión.',
   minecraftSignInMissing: 'La cuenta ya no tiene la sesión de Microsoft iniciada',
-  minecraftAccountDropped: 'La cuenta se quitó porque Microsoft ha cerrado su sesión',
-  noActiveMinecraftAccount: 'No hay ninguna cuenta de Minecraft activa.',
+  minecraftAccountDropped:
+    'Microsoft ha cerrado la sesión de esta cuenta, y por eso se quitó. Añádela de nuevo.',
+  noActiveMinecraftAccount:
+    'No hay ninguna cuenta de Minecraft elegida. Elige una o inicia sesión en Microsoft.',
   minecraftSignInNotKept:
     'Tu sesión de Minecraft solo dura hasta que se cierre la aplicación, porque el almacén de contraseñas de este equipo está bloqueado o no existe.',
   secretStoreClosed:
     'No se puede leer tu sesión de Minecraft, porque el almacén de contraseñas de este equipo está bloqueado o no existe. Desbloquéalo o vuelve a iniciar sesión en Microsoft.',
-  xboxNumberMissing:
-    'Falta el XUID de Minecraft. Inicia sesión una vez con Microsoft en esta cuenta o define mc_accounts.xuid.',
+  xboxNumberMissing: 'Inicia sesión una vez en Microsoft con esta cuenta e inténtalo de nuevo.',
   minecraftIdMissing: 'Falta el uuid',
   minecraftAccountNotLinked: 'La cuenta no está vinculada a este usuario',
   noMinecraftAccount: 'No hay ninguna cuenta de Minecraft activa',

@@ -3,9 +3,10 @@ import type { Translated } from '../catalogue';
 
 export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
   launcherMissing:
-    'No se encuentra el programa PortableMC en: {{path}}\nForma parte de VezorIvarive. Comprueba si un antivirus lo ha retirado e instala VezorIvarive de nuevo.',
+    'Falta el programa que inicia Minecraft. Comprueba si un antivirus lo ha retirado e instala VezorIvarive de nuevo. Su sitio es: {{path}}',
   launcherUnsupported: 'Sistema no compatible: {{platform}}. Los compatibles son: win32, darwin, linux.',
-  launcherAccountNotWritten: 'No se pudo escribir el archivo de cuentas de PortableMC: {{detail}}',
+  launcherAccountNotWritten:
+    'No se pudo pasar tu cuenta de Minecraft al juego: {{detail}}. Reinicia la aplicación y vuelve a entrar.',
   launcherEndedSilently:
     'El programa que inicia Minecraft terminó sin ningún mensaje (código de salida {{exitCode}}). Vuelve a entrar. Si no ayuda, instala VezorIvarive de nuevo.',
   gameNotLaunched:
@@ -22,13 +23,20 @@ export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
     '{{name}} no se descargó: su página de CurseForge se cerró antes. Pulsa "Intentar de nuevo" para volver a abrirla.',
   clientModGone:
     '{{name}} ya no está en Modrinth. Pide al propietario del servidor que lo sustituya o lo quite y vuelve a entrar.',
-  clientModWithoutVersions: 'No hay versiones de {{project}} para {{version}} (cargador: {{loader}}).',
-  clientModWithoutFile: 'No se encuentra el archivo de {{project}} para {{version}} (cargador: {{loader}}).',
+  clientModWithoutVersions:
+    'No hay {{project}} para Minecraft {{version}} con {{loader}}. Pide al propietario del servidor que lo sustituya o lo quite y vuelve a entrar.',
+  clientModWithoutFile:
+    'La versión de {{project}} que usa este servidor ya no se ofrece. Pide a su propietario que lo actualice y vuelve a entrar.',
   clientPackOfFile:
     'En {{server}} se juega con el modpack {{name}}, que se hizo a partir de un archivo. Pide a su propietario ese archivo (.mrpack o .zip), ponlo en {{folder}} y vuelve a entrar.',
-  clientPackWithoutIds: '[mrpack] falta projectId o versionId',
-  clientPackWithoutFile: '[mrpack] la versión no tiene ningún archivo que se pueda descargar',
-  clientPackFileFailed: '[mrpack] no se pudo descargar: {{path}}',
-  clientPackWithoutFileId: '[CF pack] falta fileID',
-  clientPackByHand: '[CF pack] El ZIP del modpack hay que descargarlo a mano de CurseForge',
+  clientPackWithoutIds:
+    'No se sabe qué versión del modpack usa este servidor. Pide a su propietario que vuelva a elegir el modpack y entra de nuevo.',
+  clientPackWithoutFile:
+    'Modrinth ya no ofrece el modpack de este servidor. Pide a su propietario que elija otra versión y vuelve a entrar.',
+  clientPackFileFailed:
+    'Un archivo del modpack no se pudo descargar: {{path}}. Comprueba tu conexión a internet y vuelve a entrar.',
+  clientPackWithoutFileId:
+    'No se sabe qué versión del modpack usa este servidor. Pide a su propietario que vuelva a elegir el modpack y entra de nuevo.',
+  clientPackByHand:
+    'El modpack no se descargó: su página de CurseForge se cerró antes. Pulsa "Intentar de nuevo" para volver a abrirla.',
 };

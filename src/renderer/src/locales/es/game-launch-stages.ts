@@ -3,12 +3,11 @@ import type { Translated } from '../catalogue';
 
 export const esGameLaunchStages: Translated<typeof GAME_LAUNCH_STAGES> = {
   launchBegins: 'Iniciando Minecraft...',
-  syncingClientMods: '[ValidateMods] Sincronizando los mods del cliente…',
+  syncingClientMods: 'Comparando tus mods con los del servidor…',
   installingClientPack: 'Instalando el modpack: {{name}} ({{count}} archivos)',
-  downloadingClientMrpack: '[mrpack] Descargando el modpack (.mrpack): puede tardar varios minutos…',
-  preparingClientCfPack:
-    '[CF pack] Preparando los archivos del cliente (archivo {{fileId}}, proyecto {{projectId}})…',
-  clientModsReady: '[ValidateMods] Sincronización completa.',
+  downloadingClientMrpack: 'Descargando el modpack. Puede tardar varios minutos…',
+  preparingClientCfPack: 'Descargando el modpack de CurseForge…',
+  clientModsReady: 'Tus mods están listos.',
   fetchingGame: 'Preparando Minecraft {{version}}…',
   launchFailed: 'No se pudo iniciar: {{detail}}',
   launchCancelled: 'Inicio cancelado.',

@@ -3,7 +3,7 @@ import type { Translated } from '../catalogue';
 
 export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
   hostedElsewhere:
-    'No se pudo reclamar el anfitrión para las operaciones en la nube. Otro usuario o dispositivo gestiona este servidor.',
+    'Ahora el anfitrión de este mundo es otro miembro, u otro equipo tuyo. Espera a que termine e inténtalo de nuevo.',
   ownerUploadsFirst:
     'El propietario aún no ha subido este servidor a la nube. Espera a que lo suba e inténtalo de nuevo.',
   notSharedWithYou:
@@ -20,14 +20,14 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
   sharedWorldLost:
     'El mundo de este servidor ya no está en {{folder}}, y uno nuevo lo sustituiría para todos. Si la carpeta está en una unidad externa o de red, conéctala. Si no, vuelve a descargar el mundo de la nube.',
   sharedCopyHere:
-    'Este mundo compartido ya está en este equipo, como "{{server}}". Una segunda copia lo dividiría: usa esa.',
+    'Este mundo compartido ya está en este equipo, como "{{server}}". Usa ese servidor: dos copias serían pronto dos mundos distintos.',
   linkCutShort:
     'Este mundo compartido ya está en este equipo, como "{{server}}", pero su vinculación se interrumpió. Vuelve a vincular ese servidor.',
   notLinkedYet:
     'El servidor debe sincronizarse con la nube antes de vincularlo. Espera un momento e inténtalo de nuevo.',
   linkRefused: 'No se pudo vincular el servidor: {{detail}}',
   uploadSettingsForbidden: 'No tienes acceso para cambiar los ajustes de subida de este servidor',
-  backupEntryNotMade: 'La subida terminó, pero no se pudo crear la copia de seguridad: {{detail}}',
+  backupEntryNotMade: 'El mundo se subió, pero no se pudo añadir a las copias de seguridad: {{detail}}',
   hostSettingsMissing:
     'Los ajustes del servidor aún no están en la nube. Pide al propietario que los suba o los guarde y vuelve a descargar.',
   restoreUnderWay: 'Ya se está restaurando una copia de seguridad de este servidor. Espera a que termine.',
@@ -46,7 +46,7 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
   lastPlayStaysHere:
     'Lo último que se jugó aquí aún no ha llegado a tu grupo: {{detail}} Inténtalo más tarde o sal de todos modos. Entonces esa partida se queda solo en este equipo.',
   unsentPlayHere:
-    'El mundo de este equipo nunca se ha enviado tal como está ahora, y tu grupo tiene otra versión. Inicia este servidor una vez y elige con cuál quieres seguir jugando: la otra se conserva. Después, inténtalo de nuevo.',
+    'Los últimos cambios del mundo de este equipo no se han subido, y tu grupo tiene otra versión. Inicia este servidor una vez y elige con cuál quieres seguir jugando: la otra se conserva. Después, inténtalo de nuevo.',
   sharedNotHere:
     'Este servidor no está en este equipo, y desvincularlo eliminaría su mundo para todos. Añádelo antes a este equipo. Si nadie necesita ya el mundo, descarta el servidor en la lista de servidores.',
   sharedNotFetchedYet:

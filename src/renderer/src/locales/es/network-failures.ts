@@ -8,7 +8,8 @@ export const esNetworkFailures: Translated<typeof NETWORK_FAILURES> = {
   noNames: 'No se pueden resolver nombres de dominio. Comprueba tu conexión Wi-Fi o Ethernet.',
   connectionsBlocked:
     'La conexión de red fue rechazada. Puede que un antivirus o un cortafuegos bloquee las solicitudes.',
-  connectionOdd: 'La puerta de enlace pública devolvió un código de estado inesperado.',
+  connectionOdd:
+    'Algo en esta red responde en lugar de internet. Abre cualquier página en tu navegador: quizá tengas que iniciar sesión allí.',
   connectionSlow: 'Las solicitudes de red tardan demasiado. Hay mucha latencia o se pierden paquetes.',
   noConnection: 'No se pudo establecer una conexión a internet.',
 };

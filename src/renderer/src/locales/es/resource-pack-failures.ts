@@ -8,19 +8,19 @@ export const esResourcePackFailures: Translated<typeof RESOURCE_PACK_FAILURES> =
   resourcePackNotAFile: 'La ruta elegida no es un archivo.',
   resourcePackEmpty: 'El archivo está vacío.',
   resourcePackTooLarge: 'Los paquetes de recursos pueden ocupar 250 MiB como máximo.',
-  resourcePackWithoutHeader: 'Este archivo no es un ZIP válido (falta la cabecera ZIP).',
-  resourcePackWithoutEnd:
-    'No se encontró el final del directorio central: el ZIP puede estar dañado o incompleto.',
+  resourcePackWithoutHeader: 'Este archivo no es un .zip, diga lo que diga su nombre. Elige otro.',
+  resourcePackWithoutEnd: 'Este .zip está dañado o incompleto. Descárgalo de nuevo.',
   resourcePackZip64:
-    'Este archivo usa extensiones ZIP64. Comprímelo de nuevo como ZIP32 normal: solo se admiten paquetes ZIP32.',
+    'Este .zip se comprimió de una forma que Minecraft no puede leer (ZIP64). Descomprímelo y comprímelo de nuevo con tu administrador de archivos.',
   resourcePackWithoutFiles: 'El archivo comprimido está vacío.',
   resourcePackEntryInvalid:
-    'Ruta no válida "{{entry}}": quita los segmentos "..", las barras invertidas, los archivos __MACOSX y las mayúsculas o caracteres no válidos en assets/.',
-  resourcePackMcmetaElsewhere: 'pack.mcmeta está en "{{entry}}", y debe estar en la raíz del ZIP.',
+    'Minecraft no puede leer «{{entry}}» en este paquete. Quítalo, o usa en su nombre solo minúsculas, números, puntos, guiones y guiones bajos.',
+  resourcePackMcmetaElsewhere:
+    'El paquete está en una carpeta dentro de este .zip («{{entry}}»). Descomprímelo y comprime solo el contenido de esa carpeta.',
   resourcePackMcmetaMissing:
     'Esto no parece un paquete de recursos de Minecraft: falta pack.mcmeta en la raíz del archivo.',
   resourcePackMcmetaTooLarge: 'pack.mcmeta supera el límite de 1 MB.',
-  resourcePackMcmetaNotJson: 'pack.mcmeta no es un JSON válido.',
+  resourcePackMcmetaNotJson: 'El pack.mcmeta de este paquete está dañado. Descarga el paquete de nuevo.',
   resourcePackMcmetaWithoutFormat:
     'A pack.mcmeta le falta pack.pack_format: esto no parece un paquete de recursos de Minecraft Java.',
   resourcePackUnreadable: 'No se pudo leer el archivo comprimido: {{detail}}',
@@ -31,10 +31,13 @@ export const esResourcePackFailures: Translated<typeof RESOURCE_PACK_FAILURES> =
   resourcePackFolderNotFound: 'No se encontró la carpeta del servidor.',
   resourcePackNoneThere: 'Este servidor no tiene ningún paquete de recursos.',
   resourcePackServiceNotSetUp: 'Esta aplicación no tiene ningún servicio que aloje paquetes de recursos.',
-  resourcePackSessionInvalid: 'El servicio de paquetes devolvió una sesión de subida no válida.',
-  resourcePackPartInvalid: 'El servicio de paquetes respondió a una parte de forma no válida.',
-  resourcePackAnswerInvalid: 'El servicio de paquetes devolvió una respuesta no válida.',
-  resourcePackPartTooSmall: 'No se pudo dividir el archivo en partes válidas.',
+  resourcePackSessionInvalid:
+    'El servicio de paquetes de recursos dio una respuesta ilegible. Inténtalo más tarde.',
+  resourcePackPartInvalid:
+    'El servicio de paquetes de recursos dio una respuesta ilegible. Inténtalo más tarde.',
+  resourcePackAnswerInvalid:
+    'El servicio de paquetes de recursos dio una respuesta ilegible. Inténtalo más tarde.',
+  resourcePackPartTooSmall: 'El archivo no se pudo leer hasta el final. Elígelo de nuevo.',
   resourcePackWithoutData: 'No se pudo leer ningún dato del archivo.',
   resourcePackStorageFull: 'El servicio de paquetes no tiene más espacio.',
   resourcePackStorageFullFor:
@@ -45,23 +48,22 @@ export const esResourcePackFailures: Translated<typeof RESOURCE_PACK_FAILURES> =
     'Este archivo no se puede subir: el servicio de paquetes restringe su contenido por derechos de autor.',
   resourcePackBlocked: 'Este archivo no se puede subir: el servicio de paquetes lo bloquea.',
   resourcePackRefusedZip64:
-    'No se admiten archivos ZIP64. Comprime el paquete de nuevo como ZIP32 normal (hasta 4 GiB) e inténtalo otra vez.',
+    'Este .zip se comprimió de una forma que Minecraft no puede leer (ZIP64). Descomprímelo y comprímelo de nuevo con tu administrador de archivos.',
   resourcePackRefusedWithoutMcmeta:
     'No se encontró pack.mcmeta en la raíz del archivo. Asegúrate de que esté en el primer nivel del ZIP.',
   resourcePackRefusedDamaged:
-    'El archivo está dañado o no es un ZIP normal. Comprímelo de nuevo con la compresión deflate normal e inténtalo otra vez.',
+    'Este .zip está dañado o se comprimió de una forma poco habitual. Descomprímelo y comprímelo de nuevo con tu administrador de archivos.',
   resourcePackRefusedMcmeta: 'pack.mcmeta supera el límite de 1 MB. Corrige el paquete e inténtalo de nuevo.',
   resourcePackRefusedEntry:
-    'El archivo contiene rutas no válidas (salidas de la carpeta, barras invertidas, __MACOSX o caracteres no válidos en assets/): {{detail}}',
+    'Minecraft no puede leer algunos archivos de este paquete. Quítalos, o usa en sus nombres solo minúsculas, números, puntos, guiones y guiones bajos: {{detail}}',
   resourcePackRefusedEntries:
-    'El archivo contiene rutas no válidas (salidas de la carpeta, barras invertidas, __MACOSX o caracteres no válidos en assets/). Limpia el ZIP e inténtalo de nuevo.',
+    'Minecraft no puede leer algunos archivos de este paquete. Quítalos, o usa en sus nombres solo minúsculas, números, puntos, guiones y guiones bajos.',
   resourcePackRefusedSize: 'El archivo es demasiado grande para subirlo (máximo 250 MiB).',
   resourcePackUploadRejected: 'La subida falló: el archivo se rechazó por no ser válido.{{detail}}',
-  resourcePackPartRejected:
-    'La subida de una parte falló: el archivo se rechazó por no ser válido.{{detail}}',
+  resourcePackPartRejected: 'La subida falló: el archivo se rechazó por no ser válido.{{detail}}',
   resourcePackDeleteRejected: 'La eliminación falló: el archivo se rechazó por no ser válido.{{detail}}',
   resourcePackUploadFailed: 'La subida falló (HTTP {{status}}).{{detail}}',
-  resourcePackPartFailed: 'La subida de una parte falló (HTTP {{status}}).{{detail}}',
+  resourcePackPartFailed: 'La subida falló (HTTP {{status}}).{{detail}}',
   resourcePackDeleteFailed: 'La eliminación falló (HTTP {{status}}).{{detail}}',
   resourcePackTakenAway: '{{pack}} se quitó de este servidor.',
   resourcePackForbiddenSince:

@@ -2,14 +2,22 @@ import type { SHARED_WORLD_FAILURES } from '#shared/texts/shared-world-failures'
 import type { Translated } from '../catalogue';
 
 export const esSharedWorldFailures: Translated<typeof SHARED_WORLD_FAILURES> = {
+  worldNotUploaded: 'Aún no se ha subido nada de este servidor',
+  worldBackupGone: 'Esta copia de seguridad ya no existe',
+  worldNotYours: 'No eres miembro de este servidor',
+  tooManyWorldBackups: 'Has hecho demasiadas copias de seguridad de este mundo. Elimina algunas primero',
+  uploadFromFuture: 'El reloj de este ordenador está mal',
   sharedWorldMovedOn:
     'Alguien ha subido otra versión de este mundo desde que este equipo obtuvo la suya. Descárgala primero; no se ha enviado nada.',
+  uploadCancelled: 'Se canceló la subida.',
   sharedFolderEmpty:
     'No hay nada que compartir en {{folder}}, así que el mundo de la nube queda como está. Si la carpeta está en una unidad externa o de red, conéctala.',
   sharedWorldGone:
     'Ya no hay ningún mundo en {{folder}}, así que el de la nube se conserva. Vuelve a ponerlo, o descarga el de la nube.',
   sharedWorldReplaced:
     'En {{folder}} no queda casi nada del mundo que juega tu grupo, así que el de la nube se conserva. Si el mundo está en una unidad externa o de red, conéctala. Si lo has cambiado a propósito, inicia el servidor: se te preguntará en cuál de los dos jugar.',
+  sharedCopyOld:
+    'En {{folder}} hay una copia más antigua del mundo al que juega tu grupo, así que el de la nube se queda como está. Inicia el servidor: se te preguntará en cuál de los dos quieres jugar.',
   sharedWorldOutOfSight:
     'El mundo «{{world}}» no se puede compartir: su carpeta es un enlace o tiene un nombre reservado. Muévela a la carpeta del servidor con otro nombre.',
   sharedWorldLinked:

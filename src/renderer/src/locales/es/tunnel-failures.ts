@@ -33,7 +33,7 @@ export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
   tunnelServiceSilent:
     'No se puede acceder a Playit.gg. Comprueba tu conexión a internet o inténtalo de nuevo en unos minutos.',
   tunnelServiceFailed: 'Error de Playit: {{detail}}',
-  tunnelServiceUnclear: 'Ocurrió un error inesperado de Playit.',
+  tunnelServiceUnclear: 'Playit.gg dio una respuesta inesperada. Inténtalo de nuevo en unos minutos.',
   tunnelAccountMissing:
     'Este equipo no está vinculado a Playit.gg. Vincula una cuenta en los ajustes de túneles e inténtalo de nuevo.',
   tunnelProgramMissing:
@@ -46,21 +46,24 @@ export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
     'Rechazaste la vinculación en Playit.gg. Vuelve a iniciarla para vincular este equipo.',
   tunnelClaimForgotten:
     'La vinculación no se aceptó a tiempo en Playit.gg. Vuelve a iniciarla y acéptala en el navegador.',
-  tunnelAgentMissing: 'No hay ningún agente de Playit vinculado',
-  tunnelAccountUnread: 'No se pudo leer la cuenta de Playit',
-  tunnelRoutingRefused: 'No se pudo cambiar la ruta hacia Playit: {{detail}}',
+  tunnelAgentMissing: 'Este equipo no está vinculado a Playit.gg. Vincúlalo primero.',
+  tunnelAccountUnread: 'No se pudo leer tu cuenta de Playit.gg. Inténtalo de nuevo en unos minutos.',
+  tunnelRoutingRefused: 'Playit.gg no ha aceptado estos ajustes. Inténtalo de nuevo en unos minutos.',
   tunnelMoveNeedsPremium: 'Cambiar la región de los túneles requiere Playit Premium',
-  tunnelNotForRegion: 'El túnel no existe o su tipo no está disponible en esa región',
+  tunnelNotForRegion: 'Este túnel ya no existe o no se ofrece en esta región. Elige otra región.',
   tunnelAgentNotReady: 'La conexión con Playit.gg aún no está lista. Inténtalo de nuevo en un momento.',
   tunnelRegionUnknown: 'La región del túnel de Playit no es válida',
   tunnelRegionsNeedPremium: 'Los túneles regionales requieren Playit Premium',
   tunnelRegionNotForKind: 'Este tipo de túnel no está disponible en la región elegida',
-  tunnelRegionsUnverified: 'No se pudo comprobar si tu cuenta de Playit permite túneles regionales',
+  tunnelRegionsUnverified:
+    'Aún no se sabe si tu cuenta de Playit.gg incluye regiones. Inténtalo de nuevo en unos minutos.',
   tunnelPortInvalid: 'El puerto no es válido. Debe estar entre 1 y 65535.',
   tunnelNameMissing: 'Falta el nombre del túnel o el propio túnel',
-  tunnelRefusedForLimit: 'Límite de túneles de Playit alcanzado ({{reason}})',
-  tunnelWithoutAddress: 'Se agotó el tiempo de espera de la dirección del túnel',
-  tunnelChoiceGone: 'El túnel elegido ya no está entre los túneles activos',
+  tunnelRefusedForLimit:
+    'Tu cuenta de Playit.gg no permite otro túnel de este tipo. Elimina uno que ya no necesites.',
+  tunnelWithoutAddress:
+    'Playit.gg aún no ha dado una dirección al túnel. Inténtalo de nuevo en unos minutos.',
+  tunnelChoiceGone: 'Este túnel ya no existe. Elige otro.',
   tunnelBelongsToRunning: '{{server}} está en marcha con este túnel. Detenlo antes o elige otro túnel.',
   hostWithoutTunnel:
     'Solo pueden entrar jugadores de tu red: este servidor no tiene túnel. Añade uno en la pestaña Túneles.',
@@ -76,6 +79,20 @@ export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
     'Tu dirección pública ha cambiado a {{address}}. Reinicia el servidor para que los jugadores de fuera de tu red puedan entrar con la nueva dirección.',
   bedrockAddressUnknown:
     'Los jugadores de fuera de tu red no pueden entrar: no se conoce la dirección pública de este equipo. Comprueba tu conexión a internet y reinicia el servidor.',
+  tunnelPortIsAutomatic:
+    'Este túnel siempre lleva al puerto en el que escucha Geyser o el chat de voz de su servidor.',
+  tunnelAccountChanged:
+    'Tu cuenta de Playit.gg ha cambiado desde entonces. Inténtalo de nuevo para crear el túnel.',
+  tunnelsUnfinished:
+    'VezorIvarive se cerró antes de que este servidor tuviera sus túneles. Intenta crearlos de nuevo.',
+  bedrockNeedsRestart:
+    'Los jugadores de Bedrock de fuera de tu red no podrán entrar hasta que el servidor se reinicie, porque su túnel es nuevo.',
+  bedrockTunnelGone:
+    'Los jugadores de Bedrock no podrán entrar hasta que se reinicie el servidor, porque Geyser todavía los espera en su túnel anterior.',
+  voiceChatTunnelGone:
+    'Los jugadores no podrán hablar entre sí hasta que se reinicie el servidor, porque el chat de voz todavía usa su túnel anterior.',
+  voiceChatNeedsRestart:
+    'Los jugadores de fuera de tu red no podrán hablar entre sí hasta que el servidor se reinicie, porque la dirección del chat de voz es nueva.',
   tunnelNotForBedrockServer:
     'Los juegos Bedrock actuales no pueden llegar a un servidor Bedrock por un túnel. Abre sus puertos en tu router o crea un servidor Java con Geyser.',
 };

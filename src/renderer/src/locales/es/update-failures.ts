@@ -2,8 +2,8 @@ import type { UPDATE_FAILURES } from '#shared/texts/update-failures';
 import type { Translated } from '../catalogue';
 
 export const esUpdateFailures: Translated<typeof UPDATE_FAILURES> = {
-  updaterNotActive: 'El actualizador automático no está activo en esta instalación.',
-  updateFeedInvalid: 'Respuesta no válida del servidor de actualizaciones',
+  updaterNotActive: 'Esta instalación no se actualiza sola. Descarga la versión nueva de nuestro sitio web.',
+  updateFeedInvalid: 'El servicio de actualizaciones dio una respuesta ilegible. Inténtalo más tarde.',
   updateFeedNotSetUp: 'Esta aplicación no tiene ningún servicio que informe de versiones nuevas.',
   updateNotFound: 'No hay ninguna versión más nueva que la {{version}}.',
   updateWithoutFile:

@@ -20,7 +20,7 @@ import { StatusDot } from '../../ui/StatusDot';
 import { Tooltip } from '../../ui/Tooltip';
 import { attempt } from '../shared/attempt';
 import { CloudAddress } from '../shared/CloudAddress';
-import { type Reading, useCloudServersOf } from '../shared/cloud-row-hooks';
+import { type Reading, useCloudServers, useCloudServersOf } from '../shared/cloud-row-hooks';
 import { isOnline, modsForPlayers } from '../shared/cloud-servers';
 import { retryBackend } from '../shared/retry-backend';
 import { ServerFacts } from '../shared/ServerFacts';
@@ -29,6 +29,8 @@ import { useQuickplayPins } from '../shared/useQuickplayPins';
 import { ConfirmDialog } from '../shared-world/ConfirmDialog';
 import type { FriendEntry } from './friend-entries';
 import { InviteToServerDialog } from './InviteToServerDialog';
+
+const NO_IDS: readonly string[] = [];
 
 interface Props {
   /** The friend's data when the dialog was opened. */
@@ -198,6 +200,8 @@ interface ItemProps {
 function ServerListItem(props: ItemProps) {
   const { server, ownerName, isExpanded, isPinned, isPinning, onTogglePin, onToggleExpanded } = props;
   const { t } = useTranslation('dashboard');
+  useCloudServers(isExpanded ? [server.id] : NO_IDS); // loads the row with its mods
+  const areModsRead = server.required_mods !== undefined;
   const { length: count } = modsForPlayers(server);
   return (
     <li className="rounded-xl border p-3">
@@ -240,7 +244,17 @@ function ServerListItem(props: ItemProps) {
             {server.server_url ? <CloudAddress address={server.server_url} /> : '—'}
           </dd>
           <dt className="text-muted">{t('friendDetail.requiredModsLabel')}</dt>
-          <dd>{count ? t('friendDetail.modsCount', { count }) : t('friendDetail.none')}</dd>
+          <dd>
+            {areModsRead ? (
+              count ? (
+                t('friendDetail.modsCount', { count })
+              ) : (
+                t('friendDetail.none')
+              )
+            ) : (
+              <Skeleton className="h-4 w-16" />
+            )}
+          </dd>
         </dl>
       )}
     </li>

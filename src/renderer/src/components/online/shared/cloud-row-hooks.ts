@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import type { BackendFilter } from '#shared/types/contract/online/data';
 import { useStableCallback } from '../../../hooks/useStableCallback';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
@@ -53,9 +54,9 @@ export function useCloudServers(ids: readonly string[], columns?: readonly strin
   return useReading(key, () => mergeCloudServersByIds(value, columns));
 }
 
-/** The same for all servers of one user that the signed-in user may see. */
+/** The same for all servers of one user that the signed-in user may see, without their lists of mods. */
 export function useCloudServersOf(ownerId: string, enabled: boolean): Reading {
-  useServers({ column: 'owner', operator: 'eq', value: ownerId }, enabled);
+  useServers({ column: 'owner', operator: 'eq', value: ownerId }, enabled, SERVER_LIST_COLUMNS);
   const owner = enabled ? ownerId : '';
   return useReading(owner, () => mergeCloudServersByOwner(owner));
 }

@@ -37,6 +37,7 @@ export const account = {
       defaultHeader: 'Signing out',
       closingApp: 'Closing App',
       description: 'Waiting on versioned servers to settle...',
+      closingDescription: 'Waiting for uploads, backups and restores to finish...',
       skip: 'Skip waiting',
     },
     dialog: {

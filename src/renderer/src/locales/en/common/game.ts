@@ -1,6 +1,6 @@
 export const game = {
   joining: {
-    launching: 'Launching Minecraft',
+    running: 'Minecraft is running',
     fetching: 'Downloading and starting Minecraft. The first time takes a few minutes.',
     cancelFailed: 'Failed to cancel the launch',
     log: 'What the game says',
@@ -11,6 +11,7 @@ export const game = {
     ownWhitelistHere: 'This account is not on the whitelist of this server.',
     addAndJoin: 'Add {{player}} and Join',
     forgetAccount: 'Remove from This Computer',
+    forgetOther: 'Remove Another Account',
     notAvailable: 'Server not available',
     offline: 'Server is offline',
     bedrock: 'This server is for Minecraft: Bedrock Edition, which joins it by its address',

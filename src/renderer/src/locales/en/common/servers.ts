@@ -14,6 +14,8 @@ export const servers = {
     notWhitelistedDesc: 'You are not whitelisted on this server.',
     launchFailed: 'Failed to launch Minecraft',
     cancelFailed: 'Failed to cancel startup',
+    setupKept: '{{name}} was ready and keeps running',
+    setupKeptDesc: 'If it has no public address yet, you can add one in its Tunnels tab.',
     stopFailed: 'Failed to stop server',
     restarting: 'Restarting Server',
     restartingDesc: 'Your Minecraft server is restarting...',

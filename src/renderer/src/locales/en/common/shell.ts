@@ -33,6 +33,17 @@ export const shell = {
     collapse: 'Collapse',
     navigation: 'Main navigation',
   },
+  typedPath: {
+    description:
+      'The file dialog of your system cannot be opened on this computer. Type or paste the path instead.',
+    label: 'Path',
+    choose: 'Choose',
+  },
+  shutdown: {
+    unheard: 'Stop your servers before you shut down',
+    unheardDescription:
+      'This computer does not let VezorIvarive save worlds when it shuts down or you sign out. Stop your servers first.',
+  },
   closeBehavior: {
     default: 'Default',
     trayTitle: 'Close to System Tray',

@@ -67,6 +67,8 @@ export const tunnels = {
     premium: 'Playit Premium',
     saveFailed: 'Could not save the default Playit region',
     upgrade: 'Upgrade to Premium',
+    linkFirst: 'Link your Playit.gg account first',
+    linkFirstDesc: 'Premium belongs to an account, and this computer uses a guest account.',
     chooseHint: 'Compare estimated latency and choose where players enter the Playit network.',
     unsupported: 'This region does not support the selected tunnel type.',
     back: 'Back',

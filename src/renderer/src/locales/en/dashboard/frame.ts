@@ -44,6 +44,7 @@ export const frame = {
     public: 'Public',
     notReachable: 'Not Reachable',
     notKnown: 'Reachability Unknown',
+    needsRestart: 'Restart Needed',
     checking: 'Checking...',
     tunnelNotInUse: 'Tunnel is not in use',
     checkingJava: 'Checking Java reachability...',

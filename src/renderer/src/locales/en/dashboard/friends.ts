@@ -1,5 +1,6 @@
 export const friends = {
   friendsSidebar: {
+    serverNotPublished: '{{serverName}} is not up to date for your friends',
     title: 'Friends',
     notifications: 'Notifications',
     notLoggedIn: 'Not logged in',
@@ -153,6 +154,7 @@ export const friends = {
     title: 'Invite Players',
     description: 'Send server invites to VezorIvarive users by username',
     searchPlaceholder: 'Search players...',
+    needsWholeName: 'To invite a player who is not your friend, enter the whole username.',
   },
   quickplayBar: {
     notRead: 'Quickplay servers cannot be read at the moment',

@@ -4,7 +4,7 @@ export const geyser = {
       configMissing: 'missing Geyser config.yml',
       wrongMode: 'wrong signaling/transport mode (expected NetherNet + NXS)',
       missingToken: 'missing or mismatched Playit NetherNet token',
-      wrongAdvertiseAddress: 'missing or outdated advertise-addresses',
+      wrongAdvertiseAddress: 'advertise-addresses that bypass the tunnel',
       wrongProviderState: 'conflicting NetherNet provider-state directory',
     },
     toasts: {
@@ -13,7 +13,7 @@ export const geyser = {
       patchSuccessTitle: 'Geyser configuration patched',
       patchSuccessRestartDesc:
         'Restart your server for the updated NetherNet signaling settings to take effect.',
-      patchSuccessUpToDateDesc: 'NetherNet signaling, token, and advertise-addresses are now up to date.',
+      patchSuccessUpToDateDesc: 'The NetherNet signaling and token are now up to date.',
       autoManageEnabledTitle: 'Auto-manage Geyser config enabled',
       autoManageDisabledTitle: 'Auto-manage Geyser config disabled',
       autoManageEnabledDesc: 'VezorIvarive will keep Geyser Playit/NetherNet settings synced automatically.',
@@ -44,7 +44,7 @@ export const geyser = {
       outdatedFallback: 'outdated Playit NetherNet signaling settings',
       detectedDesc: "We detected that this crossplay server's Geyser configuration has {{issues}}.",
       confirmDesc:
-        'Would you like to automatically patch config.yml with your Playit NetherNet token, signaling mode (nxs), and public advertise address now?',
+        'Would you like to automatically patch config.yml with your Playit NetherNet token and signaling mode (nxs) now?',
       skip: 'Skip (Keep Current Config)',
       patchNow: 'Patch Geyser Config Now',
     },

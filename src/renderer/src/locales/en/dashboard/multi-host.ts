@@ -155,6 +155,8 @@ export const multiHost = {
       addUsers: 'Add Users',
       modalTitle: 'Add Users to Server',
       modalDesc: 'Enter usernames to add multiple users at once.',
+      friendsOnly:
+        'Your friends, and users who have accepted an invitation to this server, can become members.',
       usernameLabel: 'Username',
       usernamePlaceholder: 'Enter username',
       verifying: 'Verifying...',
@@ -174,6 +176,7 @@ export const multiHost = {
       titleServerActive: 'Server is Active',
       titleStateSynced: 'State Synced',
       titleDownloadAvailable: 'Download Available',
+      titleFilesMissing: 'World Not Found',
       titleUploadAvailable: 'Upload Available',
       titleUploadRequired: 'Upload Required',
       headerTitle: 'Status & Actions',

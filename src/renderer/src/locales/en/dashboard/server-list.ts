@@ -98,6 +98,9 @@ export const serverList = {
     creatingServer: 'Creating server...',
     theOceanIs: 'The ocean is ',
     lonelyWord: 'lonely...',
+    listUnreadable: 'The list of your servers cannot be read',
+    listUnreadableDescription:
+      'Another program may have it open, or its drive does not respond. Your servers appear here as soon as it can be read.',
     noServersFound: 'No servers found',
     pathPrefix: 'Path: ',
   },

@@ -88,6 +88,7 @@ export const tunnels = {
       convertedToVoiceDesc: 'Voice chat port configuration updated successfully.',
       conversionFailed: 'Conversion failed',
       updateFailed: 'Update failed',
+      portChanged: 'Local port changed',
       creationCanceled: 'Tunnel creation canceled',
       creationCanceledDesc: 'The pending tunnel has been removed from the queue.',
       failedToCancelCreation: 'Failed to cancel tunnel creation',
@@ -185,6 +186,10 @@ export const tunnels = {
         'All {{typeName}} tunnels of your Playit.gg account are in use ({{currentCount}} / {{maxLimit}}).',
       itemAccountBold: 'Use another account:',
       itemAccountDesc: ' Link this computer to one that has tunnels left.',
+      itemLinkBold: 'Link your account:',
+      itemLinkDesc:
+        ' Playit Premium with its higher limits belongs to an account, and you are using a guest account.',
+      linkAccount: 'Link Account',
     },
     changeConfirm: {
       titleChange: 'Confirm Tunnel Change',

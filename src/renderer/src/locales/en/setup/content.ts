@@ -79,6 +79,7 @@ export const content = {
     uploadJar: 'Upload .jar',
     dropJar: 'Drop .jar files here to add them',
     emptyCardDesc: 'Drag and drop .jar files here, or click "{{addButton}}" to browse.',
+    alreadyListed: 'These files are already in the list',
     onlyJar: 'Only valid .jar files can be added',
     addedFiles: 'Added {{count}} {{type}} file(s)',
     remove: 'Remove {{name}}',

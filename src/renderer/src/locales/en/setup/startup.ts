@@ -10,6 +10,7 @@ export const startup = {
     title: 'Setting Up Your Server',
     titleComplete: 'Your Server Is Ready',
     titleFailed: 'Your Server Could Not Be Set Up',
+    titleStopped: 'Your Server Has Stopped',
     preparingFiles: 'Preparing server files...',
     createdWithoutTunnelTitle: 'Server Created Without a Tunnel',
     continueToDashboard: 'Continue to Dashboard',
@@ -26,6 +27,7 @@ export const startup = {
         'We encountered an issue while setting up your server. You can try again or check the console output.',
       retryDownload: 'Retry Download',
       tryAgain: 'Try Again',
+      changeChoices: 'Change Choices',
       otherCausesDetected: 'Other possible causes detected:',
     },
     continueWithoutTunnel: 'Continue without tunnel',
@@ -34,8 +36,11 @@ export const startup = {
       'Continuing without a tunnel means that no one outside your local network will be able to join unless you configure port forwarding on your router or create a tunnel later in the tunnel manager.',
     retryTunnel: 'Retry Tunnel',
     onlyInYourNetwork: 'Only Players in Your Network Can Join',
+    firewallInYourNetwork:
+      'If players in your network cannot join either, allow Java in the firewall of this computer.',
     javaOnlyInYourNetwork: 'Java Players Can Join in Your Network Only',
     bedrockOnlyInYourNetwork: 'Bedrock Players Can Join in Your Network Only',
+    voiceOnlyInYourNetwork: 'Voice Chat Works in Your Network Only',
     continue: 'Continue',
     fallbackErrorTitle: 'An error occurred',
     fallbackErrorDesc:
@@ -65,6 +70,8 @@ export const startup = {
     desc: 'You have reached the maximum number of tunnels. You can either link to an existing tunnel or start the server without a tunnel.',
     descGeyser:
       'You have reached the maximum number of tunnels. Select existing tunnels to reuse or start the server without tunnels.',
+    descRunning:
+      'You have reached the maximum number of tunnels. Select an existing tunnel to reuse, or delete one in the Tunnels tab.',
     startWithoutTunnel: 'Start without a tunnel',
     startWithoutTunnelDesc: 'To use the server assign a tunnel later in the Tunnels Tab.',
     javaTunnels: 'Java Tunnels',

@@ -40,6 +40,8 @@ export const account: Translated<typeof english> = {
       defaultHeader: 'Cerrando sesión',
       closingApp: 'Cerrando la aplicación',
       description: 'Esperando a que los servidores versionados se estabilicen...',
+      closingDescription:
+        'Esperando a que terminen las subidas, las copias de seguridad y las restauraciones...',
       skip: 'Omitir espera',
     },
     dialog: {

@@ -1,6 +1,6 @@
 export const game = {
   joining: {
-    launching: 'Iniciando Minecraft',
+    running: 'Minecraft se está ejecutando',
     fetching: 'Descargando e iniciando Minecraft. La primera vez tarda unos minutos.',
     cancelFailed: 'No se pudo cancelar el inicio',
     log: 'Lo que dice el juego',
@@ -11,6 +11,7 @@ export const game = {
     ownWhitelistHere: 'Esta cuenta no está en la lista blanca de este servidor.',
     addAndJoin: 'Añadir a {{player}} y unirse',
     forgetAccount: 'Quitar de este equipo',
+    forgetOther: 'Quitar otra cuenta',
     notAvailable: 'El servidor no está disponible',
     offline: 'El servidor está desconectado',
     bedrock: 'Este servidor es para Minecraft: Bedrock Edition, que se une por su dirección',

@@ -18,6 +18,8 @@ export const servers: Translated<typeof english> = {
     notWhitelistedDesc: 'No estás en la lista blanca de este servidor.',
     launchFailed: 'No se pudo iniciar Minecraft',
     cancelFailed: 'No se pudo cancelar el inicio',
+    setupKept: '{{name}} ya estaba listo y sigue en marcha',
+    setupKeptDesc: 'Si aún no tiene dirección pública, puedes añadirla en su pestaña Túneles.',
     stopFailed: 'No se pudo detener el servidor',
     restarting: 'Reiniciando el servidor',
     restartingDesc: 'Tu servidor de Minecraft se está reiniciando...',

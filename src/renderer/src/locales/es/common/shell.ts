@@ -36,6 +36,17 @@ export const shell: Translated<typeof english> = {
     collapse: 'Contraer',
     navigation: 'Navegación principal',
   },
+  typedPath: {
+    description:
+      'El diálogo de archivos del sistema no se puede abrir en este equipo. Escribe o pega la ruta.',
+    label: 'Ruta',
+    choose: 'Elegir',
+  },
+  shutdown: {
+    unheard: 'Detén tus servidores antes de apagar',
+    unheardDescription:
+      'Este equipo no deja que VezorIvarive guarde los mundos al apagarse o al cerrar la sesión. Detén antes tus servidores.',
+  },
   closeBehavior: {
     default: 'Predeterminado',
     trayTitle: 'Cerrar a la bandeja del sistema',

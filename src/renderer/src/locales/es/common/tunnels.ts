@@ -70,6 +70,8 @@ export const tunnels: Translated<typeof english> = {
     premium: 'Playit Premium',
     saveFailed: 'No se pudo guardar la región predeterminada de Playit',
     upgrade: 'Mejorar a Premium',
+    linkFirst: 'Vincula primero tu cuenta de Playit.gg',
+    linkFirstDesc: 'Premium pertenece a una cuenta, y este equipo usa una cuenta de invitado.',
     chooseHint: 'Compara la latencia estimada y elige por dónde entran los jugadores a la red de Playit.',
     unsupported: 'Esta región no admite el tipo de túnel seleccionado.',
     back: 'Atrás',

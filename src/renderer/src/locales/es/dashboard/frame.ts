@@ -47,6 +47,7 @@ export const frame: Translated<typeof english> = {
     public: 'Público',
     notReachable: 'No accesible',
     notKnown: 'Accesibilidad desconocida',
+    needsRestart: 'Hace falta reiniciar',
     checking: 'Comprobando...',
     tunnelNotInUse: 'El túnel no está en uso',
     checkingJava: 'Comprobando accesibilidad de Java...',

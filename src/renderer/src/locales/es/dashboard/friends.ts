@@ -3,6 +3,7 @@ import type { friends as english } from '../../en/dashboard/friends';
 
 export const friends: Translated<typeof english> = {
   friendsSidebar: {
+    serverNotPublished: '{{serverName}} no está actualizado para tus amigos',
     title: 'Amigos',
     notifications: 'Notificaciones',
     notLoggedIn: 'Sesión no iniciada',
@@ -158,6 +159,7 @@ export const friends: Translated<typeof english> = {
     title: 'Invitar jugadores',
     description: 'Envía invitaciones de servidor a usuarios de VezorIvarive por nombre de usuario',
     searchPlaceholder: 'Buscar jugadores...',
+    needsWholeName: 'Para invitar a un jugador que no es tu amigo, escribe su nombre de usuario completo.',
   },
   quickplayBar: {
     notRead: 'Los servidores de juego rápido no se pueden leer en este momento',

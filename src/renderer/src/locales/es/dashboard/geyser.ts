@@ -7,7 +7,7 @@ export const geyser: Translated<typeof english> = {
       configMissing: 'falta el archivo config.yml de Geyser',
       wrongMode: 'modo de señalización/transporte incorrecto (se esperaba NetherNet + NXS)',
       missingToken: 'falta el token de Playit NetherNet o no coincide',
-      wrongAdvertiseAddress: 'falta advertise-addresses o está desactualizado',
+      wrongAdvertiseAddress: 'advertise-addresses que eluden el túnel',
       wrongProviderState: 'directorio provider-state de NetherNet en conflicto',
     },
     toasts: {
@@ -16,8 +16,7 @@ export const geyser: Translated<typeof english> = {
       patchSuccessTitle: 'Configuración de Geyser parcheada',
       patchSuccessRestartDesc:
         'Reinicia tu servidor para que los ajustes actualizados de señalización NetherNet surtan efecto.',
-      patchSuccessUpToDateDesc:
-        'La señalización NetherNet, el token y advertise-addresses ya están actualizados.',
+      patchSuccessUpToDateDesc: 'La señalización NetherNet y el token ya están actualizados.',
       autoManageEnabledTitle: 'Gestión automática de la configuración de Geyser activada',
       autoManageDisabledTitle: 'Gestión automática de la configuración de Geyser desactivada',
       autoManageEnabledDesc:
@@ -50,7 +49,7 @@ export const geyser: Translated<typeof english> = {
       outdatedFallback: 'ajustes desactualizados de señalización Playit NetherNet',
       detectedDesc: 'Detectamos que la configuración de Geyser de este servidor crossplay tiene {{issues}}.',
       confirmDesc:
-        '¿Quieres parchear automáticamente config.yml con tu token de Playit NetherNet, el modo de señalización (nxs) y la dirección pública de anuncio ahora?',
+        '¿Quieres parchear automáticamente config.yml con tu token de Playit NetherNet y el modo de señalización (nxs) ahora?',
       skip: 'Omitir (conservar la configuración actual)',
       patchNow: 'Parchear la configuración de Geyser ahora',
     },

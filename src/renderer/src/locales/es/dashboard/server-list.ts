@@ -103,6 +103,9 @@ export const serverList: Translated<typeof english> = {
     creatingServer: 'Creando servidor...',
     theOceanIs: 'El océano está ',
     lonelyWord: 'solitario...',
+    listUnreadable: 'No se puede leer la lista de tus servidores',
+    listUnreadableDescription:
+      'Puede que otro programa la tenga abierta o que su unidad no responda. Tus servidores aparecerán aquí en cuanto se pueda leer.',
     noServersFound: 'No se encontraron servidores',
     pathPrefix: 'Ruta: ',
   },

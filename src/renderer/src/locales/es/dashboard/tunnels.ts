@@ -91,6 +91,7 @@ export const tunnels: Translated<typeof english> = {
       convertedToVoiceDesc: 'La configuración del puerto del chat de voz se actualizó correctamente.',
       conversionFailed: 'Error en la conversión',
       updateFailed: 'Error al actualizar',
+      portChanged: 'Puerto local cambiado',
       creationCanceled: 'Creación del túnel cancelada',
       creationCanceledDesc: 'El túnel pendiente ha sido eliminado de la cola.',
       failedToCancelCreation: 'No se pudo cancelar la creación del túnel',
@@ -190,6 +191,10 @@ export const tunnels: Translated<typeof english> = {
         'Todos los túneles {{typeName}} de tu cuenta de Playit.gg están en uso ({{currentCount}} / {{maxLimit}}).',
       itemAccountBold: 'Usar otra cuenta:',
       itemAccountDesc: ' Vincula este equipo a una a la que le queden túneles.',
+      itemLinkBold: 'Vincula tu cuenta:',
+      itemLinkDesc:
+        ' Playit Premium, con sus límites más altos, pertenece a una cuenta, y estás usando una de invitado.',
+      linkAccount: 'Vincular cuenta',
     },
     changeConfirm: {
       titleChange: 'Confirmar cambio de túnel',

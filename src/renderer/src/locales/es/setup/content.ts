@@ -82,6 +82,7 @@ export const content: Translated<typeof english> = {
     uploadJar: 'Subir .jar',
     dropJar: 'Suelta archivos .jar aquí para agregarlos',
     emptyCardDesc: 'Arrastra y suelta archivos .jar aquí, o haz clic en "{{addButton}}" para explorar.',
+    alreadyListed: 'Estos archivos ya están en la lista',
     onlyJar: 'Solo se pueden agregar archivos .jar válidos',
     addedFiles: 'Se agregaron {{count}} archivo(s) {{type}}',
     remove: 'Eliminar {{name}}',

@@ -13,6 +13,7 @@ export const startup: Translated<typeof english> = {
     title: 'Configurando tu servidor',
     titleComplete: 'Tu servidor está listo',
     titleFailed: 'No se pudo configurar tu servidor',
+    titleStopped: 'Tu servidor se ha detenido',
     preparingFiles: 'Preparando los archivos del servidor...',
     createdWithoutTunnelTitle: 'Servidor creado sin un túnel',
     continueToDashboard: 'Continuar al panel',
@@ -29,6 +30,7 @@ export const startup: Translated<typeof english> = {
         'Ocurrió un problema al configurar tu servidor. Puedes intentarlo de nuevo o consultar la salida de la consola.',
       retryDownload: 'Reintentar descarga',
       tryAgain: 'Intentar de nuevo',
+      changeChoices: 'Cambiar la selección',
       otherCausesDetected: 'Otras causas posibles detectadas:',
     },
     continueWithoutTunnel: 'Continuar sin túnel',
@@ -37,8 +39,11 @@ export const startup: Translated<typeof english> = {
       'Continuar sin un túnel significa que nadie fuera de tu red local podrá unirse a menos que configures el reenvío de puertos en tu router o crees un túnel más tarde en el administrador de túneles.',
     retryTunnel: 'Reintentar túnel',
     onlyInYourNetwork: 'Solo pueden entrar jugadores de tu red',
+    firewallInYourNetwork:
+      'Si los jugadores de tu red tampoco pueden entrar, permite Java en el firewall de este equipo.',
     javaOnlyInYourNetwork: 'Los jugadores de Java solo pueden entrar desde tu red',
     bedrockOnlyInYourNetwork: 'Los jugadores de Bedrock solo pueden entrar desde tu red',
+    voiceOnlyInYourNetwork: 'El chat de voz solo funciona en tu red',
     continue: 'Continuar',
     fallbackErrorTitle: 'Ocurrió un error',
     fallbackErrorDesc:
@@ -69,6 +74,8 @@ export const startup: Translated<typeof english> = {
     desc: 'Has alcanzado el número máximo de túneles. Puedes vincular un túnel existente o iniciar el servidor sin un túnel.',
     descGeyser:
       'Has alcanzado el número máximo de túneles. Selecciona túneles existentes para reutilizarlos o inicia el servidor sin túneles.',
+    descRunning:
+      'Has alcanzado el número máximo de túneles. Selecciona un túnel existente para reutilizarlo o elimina uno en la pestaña de Túneles.',
     startWithoutTunnel: 'Iniciar sin un túnel',
     startWithoutTunnelDesc: 'Para usar el servidor, asigna un túnel más tarde en la pestaña de Túneles.',
     javaTunnels: 'Túneles Java',
