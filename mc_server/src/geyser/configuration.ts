@@ -7,7 +7,7 @@ import { FailureError } from '#node/failure';
 import { readGameText, replaceGameText } from '#node/game-text';
 import { services } from '#node/services';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
-import type { NetherNetTunnel } from '#shared/types/control/geyser';
+import type { GeyserConnections, NetherNetTunnel } from '#shared/types/control/geyser';
 import { config } from '../configuration';
 import { readServerPort, recordFileWrite, updateServerProperties } from '../files';
 import { configPathOf, detectInstalledGeyser, flavourOf, type GeyserFlavour, hasFloodgate } from './flavours';
@@ -160,15 +160,16 @@ export async function configureConnections(
   return port;
 }
 
-/** The port for Bedrock players in Geyser's configuration. */
-export async function readGeyserPort(serverType: unknown): Promise<number | undefined> {
+/** How Bedrock players connect according to Geyser's configuration. */
+export async function readConnections(serverType: unknown): Promise<GeyserConnections> {
   const flavour = await detectInstalledGeyser(serverType);
   const relPath = flavour && configPathOf(flavour);
   const text = relPath && (await readConfig(relPath));
-  if (!text) return undefined;
-  const document = await parseConfig(text, relPath);
-  if (document.getIn(['bedrock', 'clone-remote-port']) === true) return readServerPort();
-  return Number(document.getIn(['bedrock', 'port'])) || undefined;
+  if (!text) return {};
+  const { bedrock } = (await parseConfig(text, relPath)).toJS() ?? {};
+  const { mode, nxs } = bedrock?.signaling ?? {};
+  const port = bedrock?.['clone-remote-port'] === true ? await readServerPort() : Number(bedrock?.port);
+  return { port: port || undefined, token: (mode === 'nxs' && nxs?.token) || undefined };
 }
 
 /** Bedrock players cannot sign messages, and a server that requires signatures would block their chat. */

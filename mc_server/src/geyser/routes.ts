@@ -4,7 +4,7 @@ import { readServerPort } from '../files';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
-import { configureConnections, readGeyserPort } from './configuration';
+import { configureConnections, readConnections } from './configuration';
 import { checkGeyserHealth } from './health';
 import { installPaperGeyserAndFloodgate } from './installation';
 import { updateInstalledGeyser } from './updates';
@@ -30,9 +30,7 @@ export function registerGeyserRoutes(app: FastifyInstance): void {
     port: await configureConnections(serverType, way),
   }));
 
-  route(app, 'POST /geyser/port', async ({ body: { serverType } }) => ({
-    port: await readGeyserPort(serverType),
-  }));
+  route(app, 'POST /geyser/connections', ({ body: { serverType } }) => readConnections(serverType));
 
   route(app, 'POST /geyser/health', ({ body: { serverType, tunnel } }) =>
     checkGeyserHealth(serverType, tunnel),

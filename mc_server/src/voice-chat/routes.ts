@@ -2,13 +2,13 @@ import type { FastifyInstance } from 'fastify';
 import { FailureError } from '#node/failure';
 import { Refusal } from '../refusal';
 import { route } from '../route';
-import { readVoiceChatPort, writeVoiceChatSettings } from './settings';
+import { readVoiceChatPlace, writeVoiceChatSettings } from './settings';
 
 /** An address with an optional port; line breaks would add settings to the file. */
 const IS_HOST = /^[\w.:[\]-]{1,255}$/;
 
 export function registerVoiceChatRoutes(app: FastifyInstance): void {
-  route(app, 'GET /voice-chat', async () => ({ port: await readVoiceChatPort() }));
+  route(app, 'GET /voice-chat', readVoiceChatPlace);
 
   route(app, 'PUT /voice-chat', async ({ body: { port, voiceHost } }) => {
     if (typeof port !== 'number' || !Number.isInteger(port) || port < 1 || port > 65_535) {

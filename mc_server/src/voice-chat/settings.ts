@@ -34,12 +34,14 @@ async function isInstalled(): Promise<boolean> {
   return (await Promise.all(folders)).flat().some((name) => /voice-?chat.*\.jar$/i.test(name));
 }
 
-export async function readVoiceChatPort(): Promise<number | undefined> {
-  if (!(await isInstalled())) return undefined;
+/** The port of the voice chat, and the address that it tells players. */
+export async function readVoiceChatPlace(): Promise<{ readonly port?: number; readonly voiceHost?: string }> {
+  if (!(await isInstalled())) return {};
   const texts = await Promise.all(TOP_FOLDERS.map((folder) => read(pathIn(folder))));
   const text = texts.find((found) => found !== undefined);
-  const port = Number(parsePropertiesText(text ?? '').get('port') ?? USUAL_PORT);
-  return port > 0 ? port : undefined;
+  const settings = parsePropertiesText(text ?? '');
+  const port = Number(settings.get('port') ?? USUAL_PORT);
+  return { port: port > 0 ? port : undefined, voiceHost: settings.get('voice_host') || undefined };
 }
 
 const lineBreakOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n');

@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { parsePropertiesText } from '../files';
 import { put, setUpJars, tree } from '../jars/testing/setup';
 import { TestService } from '../testing/service';
-import { readVoiceChatPort, writeVoiceChatSettings } from './settings';
+import { readVoiceChatPlace, writeVoiceChatSettings } from './settings';
 
 const setup = setUpJars();
 const PLUGIN = 'plugins/voicechat/voicechat-server.properties';
@@ -58,7 +58,7 @@ test.each([
   ['that shares the port of the game', { 'mods/voicechat-fabric.jar': '', [MOD]: 'port=-1' }, undefined],
 ])('the port of a server %s', async (_, files, port) => {
   put(setup.serverDir, files as Record<string, string>);
-  expect(await readVoiceChatPort()).toBe(port);
+  expect((await readVoiceChatPlace()).port).toBe(port);
   await writeVoiceChatSettings(24454, null);
   expect(written()).toEqual(Object.keys(files).filter((path) => path === MOD));
 });

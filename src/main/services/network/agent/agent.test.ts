@@ -285,7 +285,7 @@ it('links an account with a code, and keeps the old key when the new agent does 
   const run = await newRun();
   await run.startTunnelAgent();
   const guest = read('playit_agent_key');
-  const tunnels = [{ tunnelId: 'of-the-guest' }];
+  const tunnels = [{ tunnelId: 'of-the-guest', mainJava: true }];
   service.account(guest ?? '').tunnels.push({
     ...{ id: 'of-the-guest', name: null, kind: 'minecraft-java', portType: 'tcp', localPort: 1, port: 1 },
     ...{ enabled: false, region: 'global', pollsLeft: 0, netherNetToken: null },
@@ -324,6 +324,7 @@ it('links an account with a code, and keeps the old key when the new agent does 
   });
   expect(run.meta()).toMatchObject({ accountStatus: 'ready', hasPremium: true, connectionState: 'online' });
   expect(await linksOfServer()).toEqual([]);
+  expect((await run.list.getServerRecord('one'))?.missingTunnels?.reason.code).toBe('tunnelAccountChanged');
   expect(read('playit_agent_key.previous')).toBe(guest);
   expect(await run.ask('link-playit-account', { accountSetupCode: 'PREMIUM' })).toMatchObject({
     success: true,
@@ -415,8 +416,14 @@ it('opens one page for two clicks, and links despite some failed requests', asyn
   await vi.waitFor(() => expect(pages).toHaveLength(3));
   await new Promise((resolve) => setTimeout(resolve, 2500));
   expect(read('playit_agent_key')).toBe(key);
+  service.behave({ refuse: 503, route: 'POST /agents/rundata' });
   await fetch(pages[2] ?? '');
-  expect(await another).toMatchObject({ success: true });
+  expect(await another).toMatchObject({ success: false });
+  service.behave();
+  const withOtherAccount = press(); // the user may choose another one on the page
+  await vi.waitFor(() => expect(pages).toHaveLength(4));
+  await fetch(pages[3] ?? '');
+  expect(await withOtherAccount).toMatchObject({ success: true });
 });
 
 it('ends an agent that a killed run has left behind', async () => {

@@ -7,9 +7,14 @@ import type { FailureCode } from '#shared/texts/failures';
 import type { AccountLink, AccountUnlink, KeyInstallation } from '#shared/types/contract/network/tunnels';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
-import { changeServerList } from '../../servers/list';
 import { classifyPlayitError, PlayitApiService } from '../tunnel-service';
-import { fetchAgentData, getAgentId, setTunnelsAuthoritative, tunnelsSnapshot } from '../tunnels';
+import {
+  fetchAgentData,
+  getAgentId,
+  removeLostTunnels,
+  setTunnelsAuthoritative,
+  tunnelsSnapshot,
+} from '../tunnels';
 import { agentKeys, agentProcess, ensureAgentStarted, haltAgent, markUnlinked } from './agent';
 import { claimAgent } from './claim';
 import { createLinkedAgent, type NewAgent } from './new-agent';
@@ -37,9 +42,7 @@ function readAccountWithKey(key: string) {
 /** Removes the tunnels of the previous account, which can no longer be used. */
 async function removeOldTunnels(): Promise<void> {
   setTunnelsAuthoritative([]);
-  await changeServerList((servers) =>
-    servers.map((server) => (server.tunnels?.length ? { ...server, tunnels: [] } : server)),
-  ).catch((error) =>
+  await removeLostTunnels(() => true, { code: 'tunnelAccountChanged', values: {} }).catch((error) =>
     console.error("[Playit] Could not remove the old account's tunnels from servers:", messageOf(error)),
   );
 }
@@ -88,7 +91,7 @@ interface UnusedAgent extends NewAgent {
 
 /**
  * New agents until this computer uses them, by the code that they were created with; '' for the browser. Another try
- * uses the same agent, because each counts against the account's limit.
+ * with the code uses the same agent, because each counts against the account's limit.
  */
 const unusedAgents = new Map<string, UnusedAgent>();
 
@@ -140,12 +143,10 @@ export async function linkPlayitAccount(
   const code = accountSetupCode?.trim() ?? '';
   try {
     if (code) await findAgentProgram(); // the service must not create an agent that this computer cannot run
+    // On the page, the user may choose another account than before.
     const claimed = code
       ? undefined
-      : (unusedAgents.get(code) ?? {
-          agent_secret_key: await claimAgent(openLink, signal),
-          agent_over_limit: false,
-        });
+      : { agent_secret_key: await claimAgent(openLink, signal), agent_over_limit: false };
     return await changes.run(async () => {
       if (!code) throwIfAborted(signal);
       const created = claimed ?? unusedAgents.get(code) ?? (await createLinkedAgent(code));

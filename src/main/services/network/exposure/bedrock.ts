@@ -114,7 +114,7 @@ export async function checkPublicAddresses(dueAt: number): Promise<void> {
   nextCheckAt = Date.now() + CHECK_MS;
   for (const server of await readServerList()) {
     const lastAdvice = getCachedServerStatus(server.id)?.outside;
-    if (!lastAdvice) continue;
+    if (!lastAdvice || server.serverType !== 'bedrock') continue;
     await checkPublicAddress(server, lastAdvice).catch((error) =>
       console.warn(`[Bedrock] Could not check the public address of ${server.name}:`, messageOf(error)),
     );

@@ -175,7 +175,7 @@ it('closes at the next start what a crash has left open, even on routers without
 
 it("writes the public address into a Bedrock server's settings, and tells the owner what else is needed", async () => {
   const list = await import('../../servers/list');
-  const { getCachedServerStatus } = await import('../../servers/live');
+  const { getCachedServerStatus, setCachedServerStatus } = await import('../../servers/live');
   const serverPath = join(folder, 'bedrock');
   const file = join(serverPath, 'server.properties');
   mkdirSync(serverPath);
@@ -217,12 +217,16 @@ it("writes the public address into a Bedrock server's settings, and tells the ow
   expect(await start()).toEqual([at('203.0.113.9'), needsForwarding]);
   expect(await start(range)).toEqual([range, 'bedrockAddressUnknown']);
 
-  // The running game does not read a new address.
+  // The running game does not read a new address. A Java server has other notices.
+  const ofJava = { code: 'voiceChatNeedsRestart', values: {} } as const;
+  await list.upsertServerInList({ ...own, id: 'java', serverType: 'paper' });
+  setCachedServerStatus({ serverId: 'java', outside: ofJava });
   home.behave();
   home.state.publicAddress = '198.51.100.79';
   await family.checkConnections();
   const changed = { code: 'bedrockAddressChanged', values: { address: '198.51.100.79' } };
   expect(getCachedServerStatus('bedrock')?.outside).toEqual(changed);
+  expect(getCachedServerStatus('java')?.outside).toEqual(ofJava);
   expect(await start()).toEqual([at('198.51.100.79'), needsForwarding]);
 });
 

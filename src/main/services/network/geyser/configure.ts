@@ -11,14 +11,17 @@ import { netherNetTunnelOf } from './tunnel';
  */
 export async function configureGeyser({ service, serverId, record, notes, reason }: Run): Promise<void> {
   const serverType = geyserTypeOf(record);
+  setCompanion(serverId, 'mainBedrock', undefined);
   if (!service || !serverType) return;
   const isManaged = isGeyserConfigManaged(record);
-  const tunnel = isManaged ? netherNetTunnelOf(record) : undefined;
-  const port = isManaged
-    ? await writeSettings({ service, serverType, record, notes, reason })
-    : (await askService(service, 'POST /geyser/port', { body: { serverType } })).port;
+  const tunnel = netherNetTunnelOf(record);
+  const written = isManaged && (await writeSettings({ service, serverType, record, notes, reason }));
+  const current = await askService(service, 'POST /geyser/connections', { body: { serverType } });
+  const port = written || current.port;
   if (!port) return;
-  setCompanion(serverId, 'mainBedrock', { port, access: tunnel === null ? null : tunnel?.token });
+  // While the tunnel is not fully known, Geyser keeps the key of an earlier start.
+  const access = tunnel === null ? null : (tunnel?.token ?? current.token ?? null);
+  setCompanion(serverId, 'mainBedrock', { port, access: isManaged ? access : undefined });
   if (port !== record.bedrockPort) await updateServerInList(serverId, { bedrockPort: port });
 }
 

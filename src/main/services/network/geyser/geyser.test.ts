@@ -89,6 +89,37 @@ it('configures Geyser and voice chat for their tunnels at the start, and repairs
   expect(await check()).toMatchObject({ promptDismissed: true });
 });
 
+it('asks for a restart if a server has started before its new tunnels were known', async () => {
+  tunnels.registerTunnelHandlers();
+  const links = LINKS.map((link) => ({ ...link, tunnelId: `late ${link.tunnelId}` }));
+  const files = { 'plugins/Geyser-Spigot.jar': '', 'plugins/voicechat-bukkit.jar': '' };
+  await addServer('early', { ...GEYSER, tunnels: links }, files);
+  const reason = () => setup.runtime.getCachedServerStatus('early')?.outside?.code;
+  const readTunnels = (port: number) => {
+    const place = { ...HOST, portStart: port };
+    tunnels.upsertTunnel({ tunnelId: 'late voice', tunnelType: 'mc-simple-voice-chat', ...place });
+    tunnels.upsertTunnel({
+      tunnelId: 'late bedrock',
+      tunnelType: 'nethernet',
+      nethernetToken: `key ${port}`,
+    });
+  };
+  expect(await setup.runtime.startExistingServer('early')).toMatchObject({ success: true });
+  expect(reason()).toBeUndefined();
+  readTunnels(28460);
+  expect(reason()).toBe('bedrockNeedsRestart');
+  expect(await setup.runtime.restartExistingServer('early')).toMatchObject({ success: true });
+  expect(reason()).toBeUndefined();
+
+  // The next run of the application does not know the tunnels yet, but their settings are right.
+  for (const { tunnelId } of links) tunnels.removeTunnel(tunnelId);
+  expect(await setup.runtime.restartExistingServer('early')).toMatchObject({ success: true });
+  readTunnels(28460);
+  expect(reason()).toBeUndefined();
+  readTunnels(28461);
+  expect(reason()).toBe('bedrockNeedsRestart');
+});
+
 it('does not change settings that the user manages', async () => {
   const config = '# mine\nbedrock: { port: 29140, transport: raknet }\njava: { auth-type: offline }\n';
   await addServer(

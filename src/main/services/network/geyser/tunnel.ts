@@ -2,18 +2,15 @@ import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import type { NetherNetTunnel } from '#shared/types/control/geyser';
 import type { StoredServer } from '#shared/types/server-record';
-import { fetchAgentData, getTunnelInfo, isTunnelOfOriginal } from '../tunnels';
+import { companionTunnelOf, fetchAgentData } from '../tunnels';
 
 /**
  * The tunnel through which Bedrock players reach Geyser: null if there is none, undefined while it is unknown.
  * NetherNet is the peer-to-peer protocol of current Bedrock games.
  */
 export function netherNetTunnelOf(server: StoredServer): NetherNetTunnel | null | undefined {
-  const link = server.tunnels?.find(({ mainBedrock }) => mainBedrock);
-  // With the key of the original server, a copy would take over its players.
-  if (!link || isTunnelOfOriginal(server, link.tunnelId)) return null;
-  const known = getTunnelInfo(link.tunnelId);
-  if (!known) return undefined;
+  const known = companionTunnelOf(server, 'mainBedrock');
+  if (!known) return known;
   return known.tunnelType === 'nethernet' ? { token: known.nethernetToken ?? undefined } : null;
 }
 

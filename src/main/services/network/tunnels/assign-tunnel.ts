@@ -3,7 +3,7 @@ import { FailureError } from '#node/failure';
 import { isBedrockServer } from '#shared/rules/crossplay';
 import { canHaveTunnel } from '#shared/rules/server-kinds';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
-import { mainFlagOf, withLink, withMain } from '#shared/rules/tunnel-links';
+import { mainFlagOf, missingMainTunnels, withLink, withMain } from '#shared/rules/tunnel-links';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelType } from '#shared/types/tunnels';
 import { changeServerList, findServer } from '../../servers/list';
@@ -63,7 +63,10 @@ export async function changeLinks(
     return servers.map((server) => {
       const { tunnels = [] } = server;
       const others = tunnels.filter((link) => !isTaken(link));
-      if (server.id === serverId) return { ...server, tunnels: change(others) };
+      if (server.id === serverId) {
+        const changed = { ...server, tunnels: change(others) };
+        return missingMainTunnels(changed).length > 0 ? changed : { ...changed, missingTunnels: undefined };
+      }
       return others.length === tunnels.length ? server : { ...server, tunnels: others };
     });
   });

@@ -1,12 +1,13 @@
 import { updateServersForDeletedTunnel } from '../../servers/list';
 import { classifyPlayitError, playitApiService } from '../tunnel-service';
 import { getAgentId, removeTunnel, tunnelsSnapshot } from './cache';
+import { removeLostTunnels } from './missing-tunnels';
 
 /** Whether an operation failed because the service does not have the tunnel. */
 export const isTunnelMissing = (error: unknown): boolean =>
   classifyPlayitError(error).failure.code === 'tunnelNotFound';
 
-/** Removes a deleted tunnel from the known tunnels and from all servers. */
+/** Removes a tunnel that the user has deleted from the known tunnels and from all servers. */
 export async function removeDeletedTunnel(tunnelId: string): Promise<void> {
   removeTunnel(tunnelId);
   await updateServersForDeletedTunnel(tunnelId);
@@ -38,6 +39,9 @@ async function isMissing(tunnelId: string): Promise<boolean> {
  */
 export async function removeIfDeleted(tunnelId: string): Promise<boolean> {
   const isDeleted = (await isOurAccount()) && (await isMissing(tunnelId)) && (await isOurAccount());
-  if (isDeleted) await removeDeletedTunnel(tunnelId);
+  if (isDeleted) {
+    removeTunnel(tunnelId);
+    await removeLostTunnels((id) => id === tunnelId, { code: 'serverTunnelGone', values: {} });
+  }
   return isDeleted;
 }

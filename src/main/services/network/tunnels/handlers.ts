@@ -4,7 +4,7 @@ import { services } from '#node/services';
 import type { TunnelChange, TunnelCreation, TunnelWanted } from '#shared/types/contract/network/tunnels';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
-import { onServerRemoved } from '../../servers/list';
+import { onServerListChange, onServerRemoved } from '../../servers/list';
 import { addStatusListener } from '../../servers/live';
 import { withPlayerMessage } from '../tunnel-service';
 import { updateServerAddresses } from './addresses';
@@ -14,7 +14,7 @@ import { deleteTunnel, renameTunnel, switchTunnel } from './changes';
 import { answerOf, createAndPollForTunnelDetails } from './creation';
 import { tunnelFailureOf } from './failure';
 import { changeLocalPort } from './local-port';
-import { reportMissingRestarts } from './outdated-companions';
+import { updateRestartNotices } from './outdated-companions';
 import { fetchAgentData } from './refresh';
 import { deleteTunnelsOf, openTunnelsForCopies } from './server-tunnels';
 
@@ -23,7 +23,9 @@ const STATUS_FEED_MS = 8000;
 export function registerTunnelHandlers(): void {
   updateServerAddresses();
   onServerRemoved(deleteTunnelsOf);
-  onTunnelsChange(reportMissingRestarts);
+  onTunnelsChange(updateRestartNotices);
+  onServerListChange(updateRestartNotices);
+  addStatusListener(updateRestartNotices);
   addStatusListener(({ serverId, status, lastEnd }) => {
     // After a crash the tunnels stay reserved, because players try to join the same server again.
     if (status === 'offline' && lastEnd?.how === 'stopped') openTunnelsForCopies(serverId);

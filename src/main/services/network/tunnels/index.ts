@@ -16,7 +16,13 @@ export { resolvePlayitCreationRegion } from './creation-region';
 export { tunnelFailureOf } from './failure';
 export { openHostTunnels } from './first-tunnels';
 export { registerTunnelHandlers } from './handlers';
-export { restartReasonOf, voiceAddressOf, withRestartReportedLater } from './outdated-companions';
+export { noteMissingTunnels, removeLostTunnels } from './missing-tunnels';
+export {
+  companionTunnelOf,
+  restartReasonOf,
+  voiceAddressOf,
+  withRestartReportedLater,
+} from './outdated-companions';
 export { provideTunnels, type TunnelsWanted } from './provision';
 export { accountMetaOf, fetchAgentData } from './refresh';
 export {

@@ -1,14 +1,19 @@
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { isBedrockServer } from '#shared/rules/crossplay';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
-import { mainTunnelsFor } from '#shared/rules/tunnel-links';
+import { mainTunnelsFor, missingMainTunnels } from '#shared/rules/tunnel-links';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
+import { application } from '../../../application';
 import { findServer } from '../../servers/list';
-import { changeLinks, checkSupportsTunnels, redirectTunnel } from './assign-tunnel';
-import { getTunnelInfo, setTunnelHolder } from './cache';
+import { addTunnel, changeLinks, checkSupportsTunnels, redirectTunnel } from './assign-tunnel';
+import { getTunnelInfo, setTunnelHolder, tunnelsSnapshot } from './cache';
 import { createTunnel, discardNewTunnel } from './creation';
+import { tunnelFailureOf } from './failure';
 import { keepNewTunnel } from './leftovers';
+import { noteMissingTunnels } from './missing-tunnels';
+import { fetchAgentData } from './refresh';
 import { getLocalPortFor } from './server-tunnels';
 
 export interface TunnelsWanted {
@@ -53,7 +58,7 @@ function kindsFor(server: StoredServer, { selection }: Pick<TunnelsWanted, 'sele
 /**
  * Gives a running server its tunnels: those that the user has chosen, and new ones. If one tunnel fails
  * while another works, the server keeps the working one and the failure is returned as `missing`. In all
- * other cases, a failure leaves every tunnel unchanged.
+ * other cases, a failure leaves every tunnel unchanged. The server's record keeps the reason.
  */
 export async function provideTunnels(
   serverId: string,
@@ -62,6 +67,51 @@ export async function provideTunnels(
 ): Promise<{ readonly missing?: unknown }> {
   const server = await findServer(serverId);
   checkSupportsTunnels(server);
+  const note = async (problem: unknown) => {
+    if (application.isQuiting) return; // the next run needs the earlier note
+    // After a cancellation, the user does without the tunnels.
+    const isWanted = problem !== undefined && !signal?.aborted;
+    await noteMissingTunnels(serverId, isWanted ? tunnelFailureOf(problem) : undefined);
+  };
+  try {
+    const forPlayers = await providePlayerTunnels(server, wanted, signal);
+    const forVoiceChat = await provideVoiceTunnel(serverId, wanted, signal);
+    const missing = forPlayers.missing ?? forVoiceChat.missing;
+    await note(missing);
+    return { missing };
+  } catch (error) {
+    await note(error);
+    throw error;
+  }
+}
+
+/** The address takes effect at the next start. */
+async function provideVoiceTunnel(
+  serverId: string,
+  { region }: TunnelsWanted,
+  signal: AbortSignal | undefined,
+): Promise<{ readonly missing?: unknown }> {
+  const server = await findServer(serverId);
+  if (!missingMainTunnels(server).includes('mainVoiceChat')) return {};
+  try {
+    await fetchAgentData().catch(() => {}); // the known quota may be old
+    const { udpAlloc } = tunnelsSnapshot().meta;
+    if (udpAlloc && udpAlloc.claimed >= udpAlloc.allowed) {
+      const allowed = String(udpAlloc.allowed);
+      throw new FailureError('voiceChatWithoutTunnel', { server: server.name, allowed });
+    }
+    await addTunnel({ serverId, tunnelType: 'mc-simple-voice-chat', region, signal });
+    return {};
+  } catch (missing) {
+    return { missing };
+  }
+}
+
+async function providePlayerTunnels(
+  server: StoredServer,
+  wanted: TunnelsWanted,
+  signal: AbortSignal | undefined,
+): Promise<{ readonly missing?: unknown }> {
   const provided: Provided[] = [];
   let missing: unknown;
   try {
@@ -82,7 +132,7 @@ export async function provideTunnels(
     }
     signal?.throwIfAborted();
     await link(
-      serverId,
+      server.id,
       provided.map((one) => one.link),
     );
   } catch (error) {

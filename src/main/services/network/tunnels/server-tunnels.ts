@@ -29,15 +29,18 @@ export type Companion = 'mainBedrock' | 'mainVoiceChat';
 /** The settings with which Geyser or the voice chat of a server has started. */
 interface CompanionSettings {
   readonly port: number;
-  /** How players find it through its tunnel. Null without a tunnel, undefined if that is not known. */
+  /** How players find it through its tunnel. Null without a tunnel, undefined if the user manages that. */
   readonly access: string | null | undefined;
 }
 
 const companions = new Map<string, Readonly<Partial<Record<Companion, CompanionSettings>>>>();
 
-/** Call when the settings of Geyser or the voice chat are written for a start. */
-export const setCompanion = (serverId: string, companion: Companion, settings: CompanionSettings) =>
-  companions.set(serverId, { ...companions.get(serverId), [companion]: settings });
+/** Call at each start, when the settings of Geyser or the voice chat are written; undefined: the server has none. */
+export const setCompanion = (
+  serverId: string,
+  companion: Companion,
+  settings: CompanionSettings | undefined,
+) => companions.set(serverId, { ...companions.get(serverId), [companion]: settings });
 
 export const getCompanion = (serverId: string, companion: Companion): CompanionSettings | undefined =>
   companions.get(serverId)?.[companion];

@@ -248,7 +248,7 @@ it('gives a server the port that the user sets for its tunnel, at once or at its
   const file = join(serverPath, 'server.properties');
   mkdirSync(serverPath);
   writeFileSync(file, 'server-port=25600');
-  await addServer('one', { serverPath, tunnels: [{ tunnelId, mainJava: true }] });
+  await addServer('ported', { serverPath, tunnels: [{ tunnelId, mainJava: true }] });
   const change = (newPort: number) => page.ask('update-tunnel-port', { tunnelId, newPort });
   const ports = () => [
     /server-port=(\d+)/.exec(readFileSync(file, 'utf8'))?.[1],
@@ -256,15 +256,15 @@ it('gives a server the port that the user sets for its tunnel, at once or at its
   ];
   expect(await change(25700)).toMatchObject({ success: true });
   expect(ports()).toEqual(['25700', 25700]);
-  live.setCachedServerStatus({ serverId: 'one', status: 'online' });
-  expect(await change(25800)).toMatchObject({ success: true, serverToRestart: 'one' });
+  live.setCachedServerStatus({ serverId: 'ported', status: 'online' });
+  expect(await change(25800)).toMatchObject({ success: true, serverToRestart: 'ported' });
   expect(ports()).toEqual(['25800', 25700]);
-  live.setCachedServerStatus({ serverId: 'one', status: 'offline' });
-  await tunnels.openTunnels('one');
+  live.setCachedServerStatus({ serverId: 'ported', status: 'offline' });
+  await tunnels.openTunnels('ported');
   expect(ports()).toEqual(['25800', 25800]);
 
   const voice = { tunnels: [{ tunnelId, mainVoiceChat: true }], selectedPlugins: [{ slug: 'voicechat' }] };
-  await addServer('one', voice as never);
+  await addServer('ported', voice as never);
   expect(await change(24500)).toMatchObject({ failure: { code: 'tunnelPortIsAutomatic' } });
 });
 
@@ -301,6 +301,26 @@ it('creates a tunnel when a member hosts for the first time, and reports when th
   await tunnels.deleteTunnel(link?.tunnelId ?? '');
   expect(await tunnels.openHostTunnels('one')).toBeUndefined();
   expect(account.tunnels).toEqual([]);
+});
+
+it('tries again to create the tunnels that a hosted world lacks, and replaces lost ones', async () => {
+  const voiceChat = { ...geyser, id: 'v', name: 'Simple Voice Chat', slug: 'simple-voice-chat' };
+  await addServer('one', { serverType: 'fabric', required_mods: [geyser, voiceChat] });
+  const reason = async () => (await list.getServerRecord('one'))?.missingTunnels?.reason.code;
+  const kinds = () => account.tunnels.map(({ kind }) => kind);
+  account.allowed.udp = 0;
+  expect(await tunnels.openHostTunnels('one')).toEqual({ failure: { code: 'tunnelsAllUsed', values: {} } });
+  expect([await reason(), kinds()]).toEqual(['tunnelsAllUsed', ['minecraft-java']]);
+  account.allowed.udp = 4;
+  expect(await tunnels.openHostTunnels('one')).toBeUndefined();
+  const all = ['minecraft-java', 'nethernet', 'mc-simple-voice-chat'];
+  expect([await reason(), kinds()]).toEqual([undefined, all]);
+
+  account.tunnels.shift(); // deleted on the service's website
+  await tunnels.fetchAgentData();
+  expect(await reason()).toBe('serverTunnelGone');
+  expect(await tunnels.openHostTunnels('one')).toBeUndefined();
+  expect([await reason(), kinds().toSorted()]).toEqual([undefined, all.toSorted()]);
 });
 
 it.each([

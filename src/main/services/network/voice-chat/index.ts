@@ -8,7 +8,6 @@ import { connectVoiceChat } from './add';
 
 export { addVoiceChatModForPlayers } from './add';
 export { configureVoiceChat } from './configure';
-export { provideVoiceTunnel } from './new-server';
 
 export function registerVoiceChatHandlers(): void {
   handlePlain(

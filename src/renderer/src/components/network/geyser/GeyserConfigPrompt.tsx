@@ -1,9 +1,11 @@
 import type { ServerRecord } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Notice } from '../../ui/Notice';
+import { GEYSER_NEEDS_RESTART } from '../reachability/restart-reasons';
 import {
   dismissGeyserPrompt,
   formatGeyserConfigIssuesSummary,
@@ -24,10 +26,15 @@ export function GeyserConfigPrompt({ server }: Props) {
   const isShownInTab = useUIStateStore(({ activeDashboardTab }) =>
     TABS_WITH_NOTICE.includes(activeDashboardTab),
   );
+  const isSolvedByRestart = useLiveStatus(
+    server.id,
+    ({ status, outside }) =>
+      status === 'starting' || status === 'stopping' || GEYSER_NEEDS_RESTART.includes(outside?.code),
+  );
   const dismiss = () => isRepatching || dismissGeyserPrompt(server.id);
   return (
     <Dialog
-      open={issues !== undefined && !promptDismissed && !isShownInTab}
+      open={issues !== undefined && !promptDismissed && !isShownInTab && !isSolvedByRestart}
       onOpenChange={dismiss}
       title={t('geyserConfig.modal.title')}
       footer={

@@ -3,7 +3,8 @@ import { toast } from 'sonner';
 import { isGeyserConfigManaged, isGeyserServer as isGeyserRecord } from '#shared/rules/crossplay';
 import type { GeyserConfigHealth, GeyserConfigIssue } from '#shared/types/contract/network/geyser';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { ServerChange, ServerRecord } from '#shared/types/server-record';
+import type { ServerChange, ServerRecord, ServerStatus } from '#shared/types/server-record';
+import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useBusy } from '../../../hooks/useBusy';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
@@ -27,6 +28,8 @@ export const formatGeyserConfigIssuesSummary = (issues: readonly GeyserConfigIss
 
 interface Checked {
   readonly serverId: string;
+  /** A start may have changed the settings. */
+  readonly status: ServerStatus | undefined;
   readonly health: GeyserConfigHealth;
 }
 
@@ -34,6 +37,7 @@ interface Checked {
 export function useGeyserConfigHealth(server: ServerRecord) {
   const { id: serverId, tunnels: links, selectedPlugins, required_mods } = server;
   const tunnels = useTunnelsStore((state) => state.tunnels);
+  const status = useLiveStatus(serverId, (live) => live.status);
   const isGeyserServer = isGeyserRecord(server);
   const [checked, setChecked] = useState<Checked>();
   const { isBusy: isRepatching, during } = useBusy();
@@ -46,11 +50,11 @@ export function useGeyserConfigHealth(server: ServerRecord) {
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.CHECK_GEYSER_CONFIG_HEALTH, { serverId });
       if (answer.success && answer.health && check === lastCheck.current)
-        setChecked({ serverId, health: answer.health });
+        setChecked({ serverId, status, health: answer.health });
     } catch (error) {
       console.error('[Window] Could not check the settings of Geyser:', error);
     }
-  }, [serverId]);
+  }, [serverId, status]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of any of these may change the result.
   useEffect(() => {
@@ -60,7 +64,8 @@ export function useGeyserConfigHealth(server: ServerRecord) {
     };
   }, [isGeyserServer, refreshHealth, links, selectedPlugins, required_mods, tunnels]);
 
-  const health = isGeyserServer && checked?.serverId === serverId ? checked.health : null;
+  const isCurrent = isGeyserServer && checked?.serverId === serverId && checked.status === status;
+  const health = isCurrent ? checked.health : null;
 
   /** Writes Geyser's settings again. */
   const repatchConfig = async (): Promise<void> => {
@@ -71,7 +76,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
       });
       if (!answer.success) throw answer;
       lastCheck.current += 1;
-      if (answer.health) setChecked({ serverId, health: answer.health });
+      if (answer.health) setChecked({ serverId, status, health: answer.health });
       else void refreshHealth();
       toast.success(t('dashboard:geyserConfig.toasts.patchSuccessTitle'), {
         description: t(

@@ -172,7 +172,7 @@ function RegionResults({ isAdvanced }: { readonly isAdvanced: boolean }) {
     {
       id: 'average',
       header: t('playitPing.avg'),
-      width: 'w-24',
+      width: 'w-28',
       align: 'end',
       cell: ({ result }) =>
         result && !result.error ? (
@@ -195,7 +195,7 @@ function RegionResults({ isAdvanced }: { readonly isAdvanced: boolean }) {
           {
             id: 'jitter',
             header: t('playitPing.jitter'),
-            width: 'w-22',
+            width: 'w-24',
             align: 'end',
             cell: figure(({ latencyJitter }) => `±${ms(latencyJitter)} ms`),
           } as const,

@@ -1,16 +1,10 @@
-import type { FailureCode } from '#shared/texts/failures';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { controlServer } from '../../servers/shared/server-controls';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
-
-const SOLVED_BY_RESTART: readonly FailureCode[] = [
-  'bedrockNeedsRestart',
-  'voiceChatNeedsRestart',
-  'bedrockAddressChanged',
-];
+import { SOLVED_BY_RESTART } from './restart-reasons';
 
 /** Offers a restart while players outside cannot join or talk without one. */
 export function RestartNotice({ serverId }: { readonly serverId: string }) {

@@ -20,7 +20,8 @@ interface Props {
 export function TakenTunnelNotice({ server, openTunnels }: Props) {
   const { t } = useTranslation('dashboard');
   const { failureText } = useHostTexts();
-  const isHostWithoutTunnel = useHostsWithoutTunnel(server, useNow());
+  // Another notice names the reason, if it is known.
+  const isHostWithoutTunnel = useHostsWithoutTunnel(server, useNow()) && !server.missingTunnels;
   const taken = useTakenTunnel(server);
   const outage = useTunnelOutage(server);
   const reason = isHostWithoutTunnel

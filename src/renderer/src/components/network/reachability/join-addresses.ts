@@ -111,5 +111,9 @@ export function bedrockLanAddress(
 
 export function useBedrockLanAddress(server: CrossplayServer): PublicAddress | undefined {
   const ip = useLanIPv4Store(({ address }) => address);
-  return bedrockLanAddress(server, usePublicJoinAddresses(server), ip);
+  const waitsAtFormerTunnel = useLiveStatus(
+    server.id,
+    ({ outside }) => outside?.code === 'bedrockTunnelGone',
+  );
+  return bedrockLanAddress(server, usePublicJoinAddresses(server), waitsAtFormerTunnel ? null : ip);
 }

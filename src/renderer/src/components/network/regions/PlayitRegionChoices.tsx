@@ -97,6 +97,14 @@ function Region({ region, latency, obstacleId }: RegionProps) {
         aria-describedby={[`${id}-latency`, obstacleId].filter(Boolean).join(' ')}
         className="absolute inset-0 rounded-[inherit]"
       />
+      {isGlobal && (
+        <span
+          aria-hidden
+          className="pointer-events-none relative grid size-4 shrink-0 place-items-center rounded-full border border-line-strong transition-colors group-has-data-[state=checked]:border-accent group-has-data-[state=checked]:bg-accent"
+        >
+          <span className="size-1.5 rounded-full bg-on-accent opacity-0 group-has-data-[state=checked]:opacity-100" />
+        </span>
+      )}
       <span id={`${id}-name`} className="pointer-events-none relative min-w-0 flex-1 truncate">
         {t(`playitPing.regions.${getTunnelPingTargetId(region)}`)}
       </span>
@@ -109,14 +117,6 @@ function Region({ region, latency, obstacleId }: RegionProps) {
           ? t('playitPing.estimate', { ms: Math.round(latency) })
           : words[latency ?? 'none']}
       </span>
-      {isGlobal && (
-        <span
-          aria-hidden
-          className="pointer-events-none relative grid size-4 shrink-0 place-items-center rounded-full border border-line-strong transition-colors group-has-data-[state=checked]:border-accent group-has-data-[state=checked]:bg-accent"
-        >
-          <span className="size-1.5 rounded-full bg-on-accent opacity-0 group-has-data-[state=checked]:opacity-100" />
-        </span>
-      )}
     </div>
   );
 }

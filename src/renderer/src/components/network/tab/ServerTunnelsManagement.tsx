@@ -218,7 +218,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
               <GeyserConfigBanner geyser={geyser} />
               {agentFailure && !obstacle && (
                 <Notice tone="error" title={t('setup:serverStartup.onlyInYourNetwork')}>
-                  {failureText(agentFailure)}
+                  {failureText(agentFailure)} {t('setup:serverStartup.firewallInYourNetwork')}
                 </Notice>
               )}
               {obstacle && rows.length > 0 && <Notice tone="warning" title={obstacle} />}
