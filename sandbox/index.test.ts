@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -11,7 +11,8 @@ vi.setConfig({ testTimeout: 120_000 }); // the test builds the whole sandbox
 /** Replaces the application: prints how it was started and runs until it is asked to end. */
 const APPLICATION = `
   const fs = require('node:fs'), file = process.env.VEZORIVARIVE_SERVICES;
-  console.log('started ' + JSON.stringify({ args: process.argv.slice(2), file, services: JSON.parse(fs.readFileSync(file)) }));
+  const { argv, env } = process;
+  console.log('started ' + JSON.stringify({ args: argv.slice(2), env, file, services: JSON.parse(fs.readFileSync(file)) }));
   process.on('SIGTERM', () => process.exit(7));
   setInterval(() => {}, 1000);
 `;
@@ -35,11 +36,18 @@ test('the application runs among the stand-ins, accepts their faults, and all en
   try {
     let output = '';
     for (const stream of [sandbox.stdout, sandbox.stderr]) stream.on('data', (chunk) => (output += chunk));
-    const { args, file, services } = await vi.waitFor(
+    const { args, env, file, services } = await vi.waitFor(
       () => JSON.parse(/started (.*)/.exec(output)?.[1] ?? ''),
       60_000,
     );
     expect(args).toEqual([expect.stringMatching(/^--user-data=.*vezorivarive-sandbox/), '--hidden']);
+
+    // The printed command gives a second user the same stand-ins.
+    const [, secondUser = ''] = /A second user: +(.*)npm start/.exec(output) ?? [];
+    const given = execSync(`${secondUser} node -p "JSON.stringify(process.env)"`, { cwd: folder });
+    const ofSandbox = Object.entries(env).filter(([name, value]) => value !== process.env[name]);
+    expect(ofSandbox.length).toBeGreaterThan(3);
+    expect(JSON.parse(given.toString())).toMatchObject(Object.fromEntries(ofSandbox));
 
     const [probe] = services.connectivityProbes;
     const control = /http:\S+(?=\/backend)/.exec(output)?.[0];

@@ -88,13 +88,22 @@ const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-services-'));
 const servicesFile = join(folder, 'services.json');
 writeServicesFile(standIns, servicesFile);
 const people = await addSampleRows(cloud);
+const environment = {
+  ...java.environment(),
+  ...TUNNEL_AGENT,
+  ...GAME_LAUNCHER,
+  VEZORIVARIVE_SERVICES: servicesFile,
+};
+const inShell = Object.entries(environment).map(
+  ([name, value]) => `${name}='${value.replaceAll("'", `'\\''`)}'`,
+);
 
 console.log(`Stand-ins: ${standIns.map(({ name, url }) => `${name} ${url}`).join(', ')}
 To disturb one:  curl -d '{"delayMs":3000}' ${control.url}/backend   (or "refuse", "cutAfter", "bytesPerSecond"; {} heals)
 Codes that link an account for tunnels: FREE, PREMIUM, and FULL, which has too many agents
 To end one:      curl -X POST ${control.url}/backend/stop   (and /start)
 Accounts: any mail address, whose code appears here; there are ${people.join(', ')}
-A second user:   VEZORIVARIVE_SERVICES=${servicesFile} npm start -- --user-data=DIR`);
+A second user:   ${inShell.join(' ')} npm start -- --user-data=DIR`);
 
 const args = process.argv.slice(2);
 if (!args.some((argument) => argument.startsWith('--user-data='))) {
@@ -102,13 +111,7 @@ if (!args.some((argument) => argument.startsWith('--user-data='))) {
 }
 const application = spawn(process.execPath, [join('dist', 'main.js'), ...args], {
   stdio: 'inherit',
-  env: {
-    ...process.env,
-    ...java.environment(),
-    ...TUNNEL_AGENT,
-    ...GAME_LAUNCHER,
-    VEZORIVARIVE_SERVICES: servicesFile,
-  },
+  env: { ...process.env, ...environment },
 });
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => application.kill(signal));
 process.on('exit', () => application.kill());

@@ -19,6 +19,8 @@ export const SHARED_WORLD_FAILURES = {
     '{{folder}} holds an older copy of the world that your group plays, and so the one in the cloud stays. Start the server: you are asked which of the two to play on.',
   sharedWorldOutOfSight:
     'The world "{{world}}" cannot be shared: its folder is a link, or has a name that is kept for other things. Move it into the folder of the server, under another name.',
+  sharedWorldRenamed:
+    'Another member has renamed the world to "{{world}}", but has not uploaded it yet, and the game would create an empty one. Ask that member to start the server or to press Upload, then try again. Or enter the name of the world that you have as "level-name" in the settings.',
   sharedWorldLinked:
     '{{path}} is a link, and what it leads to cannot be shared. Put the real files in the place of the link, then try again.',
   sharedFileUnreadable:

@@ -21,6 +21,17 @@ it.each([
     "ETIMEDOUT: connection timed out, open '/nas/a'",
   ],
   [notShared('The report is closed'), 'La subida falló: The report is closed'],
+  // The host tells why in its own answers, with their values.
+  [
+    notShared('Server 7 not found'),
+    'La subida falló: Este servidor ya no está en tu lista. Si todavía lo ves en ella, reinicia la aplicación.',
+  ],
+  [
+    notShared(
+      'Upload failed: cloud.example.org does not answer. Check your internet connection, or try again later.',
+    ),
+    'La subida falló: La subida falló: cloud.example.org no responde. Comprueba tu conexión a internet o inténtalo más tarde.',
+  ],
 ])('translates %o for the user', (problem, text) => {
   expect(failureText(problem)).toBe(text);
 });

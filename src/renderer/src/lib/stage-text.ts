@@ -1,6 +1,6 @@
-import { type Stage, withProgress } from '#shared/texts/stages';
+import type { Stage } from '#shared/texts/stages';
 import { t } from '../locales/i18n';
+import { translateStage } from '../locales/useHostTexts';
 
 /** The current step of long work, in the user's language. Components use `useHostTexts`. */
-export const stageText = ({ code, values, progress }: Stage): string =>
-  withProgress(t(`stages:${code}`, { defaultValue: code, ...values }), progress);
+export const stageText = (stage: Stage): string => translateStage(stage, t);

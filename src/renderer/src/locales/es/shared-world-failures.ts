@@ -20,6 +20,8 @@ export const esSharedWorldFailures: Translated<typeof SHARED_WORLD_FAILURES> = {
     'En {{folder}} hay una copia más antigua del mundo al que juega tu grupo, así que el de la nube se queda como está. Inicia el servidor: se te preguntará en cuál de los dos quieres jugar.',
   sharedWorldOutOfSight:
     'El mundo «{{world}}» no se puede compartir: su carpeta es un enlace o tiene un nombre reservado. Muévela a la carpeta del servidor con otro nombre.',
+  sharedWorldRenamed:
+    'Otro miembro ha cambiado el nombre del mundo a «{{world}}», pero aún no lo ha subido, y el juego crearía uno vacío. Pídele que inicie el servidor o pulse Subir e inténtalo de nuevo. O escribe el nombre del mundo que tienes como «level-name» en los ajustes.',
   sharedWorldLinked:
     '{{path}} es un enlace, y aquello a lo que lleva no se puede compartir. Pon los archivos reales en lugar del enlace e inténtalo de nuevo.',
   sharedFileUnreadable:
