@@ -8,6 +8,7 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -40,6 +41,19 @@ const NPM_CI = [
   ...['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000'],
 ];
 
+/** Deletes what installations have left that were interrupted. */
+function removeInterrupted(dist) {
+  for (const name of existsSync(dist) ? readdirSync(dist) : []) {
+    const pid = Number(/^packages-(\d+)$/.exec(name)?.[1]);
+    if (!pid) continue;
+    try {
+      process.kill(pid, 0); // throws when the process has ended
+    } catch {
+      rmSync(join(dist, name), { recursive: true, force: true, maxRetries: 5 });
+    }
+  }
+}
+
 /**
  * Installs the packages of the lock file, unless the copy of that file in `node_modules` shows that they are current.
  * They are first installed in another folder, so that the present ones stay if the installation fails.
@@ -54,6 +68,7 @@ function installPackages() {
     return;
   }
   console.log('Installing the packages …');
+  removeInterrupted(join(root, 'dist'));
   const aside = join(root, 'dist', `packages-${process.pid}`);
   const fresh = join(aside, 'node_modules');
   mkdirSync(aside, { recursive: true });

@@ -66,13 +66,12 @@ if (isVerbose) {
   say(`\r[ INFO ] Arguments: ${[...forJava, ...forGame].join(' ')}`);
 }
 
-/** Ends games that an interrupted test has left behind. */
-const LIFETIME_MS = 600_000;
-const played = spawn(
-  process.execPath,
-  ['-e', `setTimeout(() => {}, ${LIFETIME_MS})`, '--', '--gameDir', folder],
-  { argv0: 'java', stdio: 'ignore' },
-);
+/** A game that a test has left behind ends with the folder of that test. */
+const PLAY = `setInterval(() => require('node:fs').existsSync(process.argv[2]) || process.exit(), 2000)`;
+const played = spawn(process.execPath, ['-e', PLAY, '--', '--gameDir', folder], {
+  argv0: 'java',
+  stdio: 'ignore',
+});
 if (record) {
   const account = given && { ...given, mode: statSync(accountFile).mode & 0o777 };
   const call = { args, cwd: process.cwd(), account, pid: process.pid, game: played.pid };

@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import { hasFileThreads } from './folders/file-thread';
 
-const EXIT_LIMIT_MS = 2000;
+/** A busy computer needs some seconds. */
+const EXIT_LIMIT_MS = 5000;
 
 /**
  * Called right before the end of this process. Node's own exit waits for every pending file access, even on a drive that

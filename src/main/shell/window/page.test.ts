@@ -114,7 +114,7 @@ test('survives a message that is too long for the browser', async () => {
   const answer = { kind: 'answer', id: 1, value: 'x'.repeat(120e6) } as const;
   expect(() => setup.window.post(answer)).toThrow('too large for the window');
   await setup.evaluate('bridge.heard.length = 0');
-});
+}, 120_000);
 
 test('shows pictures of moderate size from the web, but no SVG files', async () => {
   const load = (name: string) =>

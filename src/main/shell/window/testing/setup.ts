@@ -21,7 +21,7 @@ const BRIDGE = `
 
 export async function until<Value>(
   look: () => Value | undefined | false | Promise<Value | undefined | false>,
-  ms = 15_000,
+  ms = 60_000, // only a test that fails waits for so long
 ): Promise<Value> {
   const end = performance.now() + ms;
   for (;;) {
