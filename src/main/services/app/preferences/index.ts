@@ -1,4 +1,3 @@
-import type { CloseBehavior } from '#shared/types/preferences';
 import { application } from '../../../application';
 import type { Desktop } from '../../../shell';
 import { setLanguageSource } from '../../../texts';
@@ -15,10 +14,6 @@ setLanguageSource(() => userPreferencesService.getSnapshot().language);
 export const registerUserPreferencesHandlers = (
   host: Parameters<typeof registerPreferenceChannels>[1],
 ): Promise<void> => registerPreferenceChannels(userPreferencesService, host);
-
-/** What closing the window does; undefined while the user has not chosen. */
-export const getCloseBehavior = (): Promise<CloseBehavior | undefined> =>
-  userPreferencesService.get('closeBehavior');
 
 export const getOpenOnStartup = async (): Promise<boolean> =>
   (await userPreferencesService.get('openOnStartup')) ?? false;
