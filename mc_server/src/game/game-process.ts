@@ -97,7 +97,7 @@ export class GameProcess {
     this.child.stdin.on('error', () => {});
     this.#showUnfinishedLines = (['stdout', 'stderr'] as const).map((stream) => this.#readLines(stream));
     attachPromptAutoAnswer(this.child, {
-      answersWords: () => this.#script?.hasGame === false,
+      answersWords: () => this.hasOnlyRunScript,
       onAnswer: (answer) => this.#showAnswer(answer),
     });
   }
@@ -173,6 +173,11 @@ export class GameProcess {
   /** True as soon as the game is killed; its processes may take a moment to end. */
   get isKilled(): boolean {
     return this.#isKilled;
+  }
+
+  /** Whether there was a start script but no game so far. */
+  get hasOnlyRunScript(): boolean {
+    return this.#script?.hasGame === false;
   }
 
   get isInBackground(): boolean {

@@ -99,7 +99,10 @@ onUnix.concurrent('a start that fails leaves the server offline', async (context
   const service = await startService();
   const watch = await service.watch();
   const nothing = await service.post('/start');
-  expect(nothing).toEqual({ status: 500, body: { error: `No valid startup method found in ${folder}` } });
+  expect(nothing).toMatchObject({
+    status: 500,
+    body: { error: `No valid startup method found in ${folder}`, failure: { code: 'serverProgramMissing' } },
+  });
   await installGame(folder);
   const missing = await service.post('/restart', { javaPath: '/missing/java', allowUnprotectedJava: true });
   expect(missing).toEqual({ status: 500, body: { error: 'spawn /missing/java ENOENT' } });

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { chmod, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { FailureError } from '#node/failure';
 import { readJavaVersion } from '#node/java/runtime';
 import { findLaunchFileIn } from '#node/launch-file';
 import { isManagedStartScript } from '#shared/rules/launch-files';
@@ -53,7 +54,7 @@ export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan
 
   if (!existsSync(join(serverDir, 'eula.txt'))) await writeEulaFile(serverDir).catch(() => {});
   const file = await findLaunchFileIn(serverDir);
-  if (!file) throw new Error(`No valid startup method found in ${serverDir}`);
+  if (!file) throw new FailureError('serverProgramMissing', { folder: serverDir });
   if (file.endsWith('.jar')) return planJar(file, options);
   console.log(`[spawnServer] launching via start script cwd=${serverDir}`);
   return planScript(file, options);

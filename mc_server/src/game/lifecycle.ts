@@ -35,6 +35,11 @@ export const serializeLifecycle = <Value>(task: () => Value | Promise<Value>): P
 /** False as soon as the game is killed. */
 export const isServerRunning = (): boolean => game?.isKilled === false;
 
+let failedScript = false;
+
+/** Whether the last start script ended without running a game. */
+export const hasScriptFailed = (): true | undefined => failedScript || undefined;
+
 /** Whether a start script runs the game in the background, where it takes no commands. */
 export const isGameInBackground = (): boolean => game?.isInBackground === true;
 
@@ -150,6 +155,7 @@ async function run(plan: LaunchPlan): Promise<ChildProcess> {
   }
   started.run();
   game = started;
+  failedScript = false;
   lastEnd = finish(started);
   notifyWatchers((watcher) => watcher.gameStarted({ pid: child.pid, command: plan.command }));
   broadcastEvent({ type: 'server_status', status: 'online' });
@@ -160,7 +166,9 @@ async function finish(ended: GameProcess): Promise<void> {
   const exitCode = await ended.closed;
   if (game === ended) game = undefined;
   notifyWatchers((watcher) => watcher.gameEnded());
-  broadcastEvent({ type: 'server_status', status: 'offline', exitCode });
+  failedScript = ended.hasOnlyRunScript;
+  const reason = failedScript ? 'script_failed' : undefined;
+  broadcastEvent({ type: 'server_status', status: 'offline', exitCode, reason });
   touchActivity();
   await abortable(recordEnd(ended), timeLimit(2 * FOLDER_MS)).catch(() => {});
   await ended.gone;

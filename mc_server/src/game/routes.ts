@@ -9,6 +9,7 @@ import { done, route } from '../route';
 import {
   checkStart,
   getServerProcess,
+  hasScriptFailed,
   isServerRunning,
   serializeLifecycle,
   startGameServer,
@@ -37,6 +38,7 @@ export function registerCoreRoutes(app: FastifyInstance): void {
     pid: getServerProcess()?.pid ?? null,
     serverDir: config().serverDir,
     gameVersion: getGameVersion(),
+    hasScriptFailed: hasScriptFailed(),
   }));
 
   route(app, 'POST /start', ({ body }, reply) =>

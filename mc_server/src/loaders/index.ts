@@ -2,4 +2,4 @@ export { installLoader, installRequestedLoader } from './install-loader';
 export { runInstaller } from './installer-process';
 export { prepareFabric, prepareForge, prepareNeoForge, prepareQuilt } from './preparations';
 export { syncPrepareRequiredMods } from './required-mods';
-export { hasLauncherScript, isLauncherScript } from './start-scripts';
+export { hasLauncherScript } from './start-scripts';

@@ -10,6 +10,8 @@ interface InstallerRun {
   readonly timeoutMs: number;
   readonly onLine: (line: string, stream: 'stdout' | 'stderr') => void;
   readonly signal?: AbortSignal;
+  /** Added to the environment of this service. */
+  readonly env?: NodeJS.ProcessEnv;
   /** For Windows: the arguments already form a command line. */
   readonly windowsVerbatimArguments?: boolean;
 }
@@ -21,13 +23,18 @@ interface InstallerRun {
 export async function runInstaller(
   command: string,
   args: readonly string[],
-  { cwd, timeoutMs, onLine, signal, windowsVerbatimArguments }: InstallerRun,
+  { cwd, timeoutMs, onLine, signal, env, windowsVerbatimArguments }: InstallerRun,
 ): Promise<number | null> {
   throwIfAborted(signal);
-  const options = { cwd, env: unicodeEnvironment(), stdio: 'pipe', windowsVerbatimArguments } as const;
+  const options = {
+    cwd,
+    env: unicodeEnvironment({ ...process.env, ...env }),
+    stdio: 'pipe',
+    windowsVerbatimArguments,
+  } as const;
   const child = startProgram(command, args, options);
   child.stdin.on('error', () => {});
-  attachPromptAutoAnswer(child);
+  attachPromptAutoAnswer(child, { answersWords: () => true });
   for (const stream of ['stdout', 'stderr'] as const) {
     readLines(child[stream], (line) => onLine(line, stream));
   }

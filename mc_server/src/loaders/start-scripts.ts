@@ -1,11 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
+import { isLauncherScript } from '#shared/rules/launch-files';
 import { managedStartScript } from '../game';
-
-/** Whether a file has the name of a start script. */
-export const isLauncherScript = (name: string): boolean =>
-  /^(?:run|start|startserver)\.(?:bat|sh)$/i.test(name);
 
 const ofThisSystem = process.platform === 'win32' ? /\.bat$/i : /\.sh$/i;
 

@@ -63,7 +63,7 @@ export async function batchFetchFileObjects(
   if (webApi === '') throw new FailureError('curseForgeNotSetUp');
   const fileIds = [...new Set(ids)];
   const url = `${webApi}/api/curseforge/batch-files`;
-  const ask = () => requestJson(url, { method: 'POST', body: { fileIds }, signal });
+  const ask = () => requestJson(url, { method: 'POST', body: { fileIds }, signal, isRepeatable: true });
   let answer: unknown;
   try {
     const steady = { initialDelayMs: 1000, backoffStrategy: 'steady', jitterRatio: 0 };

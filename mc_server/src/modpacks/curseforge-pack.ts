@@ -2,11 +2,14 @@ import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { entryPath } from '#node/archive';
+import { FailureError } from '#node/failure';
 import { moveInto } from '#node/folders/move-into';
+import type { PackScripts } from '#node/launch-file';
 import { renameWhenFree } from '#node/safe-file';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
+import { hasLauncherScript } from '../loaders';
 import { logError } from '../log';
 import { batchFetchFileObjects, fetchPackFiles, type PackFilesOptions } from './curseforge-files';
 import {
@@ -108,17 +111,22 @@ export async function applyCfManifestFromExtractedRoot(
   return { ...identity, totalMods: files.length };
 }
 
-const hasMods = async (root: string) => (await readdir(root)).some((name) => /^mods$/i.test(name));
+export const hasMods = async (root: string): Promise<boolean> =>
+  (await readdir(root)).some((name) => /^mods$/i.test(name));
 
-/**
- * Unpacks a pack's archive into a folder of its own and prepares it as a server. Returns the folder in which its
- * content begins.
- */
+/** What a pack becomes before it is moved into the server folder. */
+interface PreparedPack {
+  /** The folder in which its content begins. */
+  readonly root: string;
+  readonly scripts: PackScripts;
+}
+
+/** Unpacks a pack's archive into a folder of its own and prepares it as a server. */
 export async function prepareCurseForgeServerPack(
   archive: string,
   workspace: string,
   options: PackFilesOptions,
-): Promise<string> {
+): Promise<PreparedPack> {
   const { onStage, signal } = options;
   onStage(stageOf('extractingServerPack'));
   const pack = await unpackPack(archive, workspace, signal);
@@ -137,8 +145,10 @@ export async function prepareCurseForgeServerPack(
       await runPackInstallers(root, onStage, signal);
     }
   }
-  await nameStartScripts(root);
-  return root;
+  const scripts = await nameStartScripts(root);
+  const isComplete = existsSync(join(root, 'manifest.json')) || (await hasMods(root));
+  if (!isComplete && !(await hasLauncherScript(root))) throw new FailureError('packWithoutMods');
+  return { root, scripts };
 }
 
 /** Common names of start scripts, the clearest first. Names that only contain a common one come last. */
@@ -152,12 +162,18 @@ const START_NAMES = [
   /run/i,
 ];
 
-async function nameStartScripts(root: string): Promise<void> {
+/** Gives the start scripts their usual names. */
+export async function nameStartScripts(root: string): Promise<PackScripts> {
   const names = (await readdir(root)).sort();
+  const originals: Record<string, string> = {};
   for (const kind of ['bat', 'sh']) {
     const usual = `start.${kind}`;
     const scripts = names.filter((name) => name.toLowerCase().endsWith(`.${kind}`));
     const own = START_NAMES.map((form) => scripts.find((name) => form.test(name))).find(Boolean);
-    if (own && !names.includes(usual)) await renameWhenFree(join(root, own), join(root, usual));
+    if (!own) continue;
+    const isNamed = names.includes(usual);
+    if (!isNamed) await renameWhenFree(join(root, own), join(root, usual));
+    originals[usual] = isNamed ? usual : own;
   }
+  return originals;
 }

@@ -1,8 +1,12 @@
 import { existsSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type IsKept, moveInto } from '#node/folders/move-into';
+import { removeTree } from '#node/folders/remove';
 import { readServerPropertiesIn } from '#node/game-text';
+import { isStartedByOwnScript, notePackScripts, type PackScripts } from '#node/launch-file';
 import { keptFromPacks } from '#shared/rules/kept-from-packs';
+import { isLauncherScript } from '#shared/rules/launch-files';
 import { stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { putModpackJars } from '../content';
@@ -12,10 +16,11 @@ import type { PackFilesOptions } from './curseforge-files';
 import {
   type AppliedManifest,
   applyCfManifestFromExtractedRoot,
+  nameStartScripts,
   readPackManifest,
   unpackPack,
 } from './curseforge-pack';
-import { jarsIn, removeRefusedFiles } from './folders';
+import { findSingleFolderRoot, jarsIn, removeRefusedFiles } from './folders';
 import { installMrpack } from './mrpack';
 import { inScratchFolder } from './scratch-folder';
 
@@ -29,12 +34,28 @@ async function findUserFiles(serverDir: string): Promise<IsKept> {
   return keptFromPacks(properties, (folder) => existsSync(join(serverDir, folder, 'level.dat')));
 }
 
+/**
+ * Prepares the pack's start scripts. A server that such a script starts gets the new one, which runs the right loader.
+ * On any other server, the scripts would replace its way to start.
+ */
+async function chooseStartScripts(serverDir: string, pack: string): Promise<PackScripts> {
+  if (await isStartedByOwnScript(serverDir)) return nameStartScripts(pack);
+  for (const name of (await readdir(pack)).filter(isLauncherScript)) await removeTree(join(pack, name));
+  return {};
+}
+
 async function putInto(serverDir: string, pack: string): Promise<void> {
   await removeRefusedFiles(pack);
+  const scripts = await chooseStartScripts(serverDir, pack);
   const isKept = await findUserFiles(serverDir);
   const put = () => moveInto(pack, serverDir, isKept);
   const isWholeServer = resolve(serverDir) === resolve(config().serverDir);
   await (isWholeServer ? putModpackJars(pack, await jarsIn(pack), put) : put());
+  if (Object.keys(scripts).length === 0) return;
+  for (const [usual, original] of Object.entries(scripts)) {
+    if (usual !== original) await rm(join(serverDir, original), { force: true }); // older, unpacked by the user
+  }
+  await notePackScripts(serverDir, scripts);
 }
 
 /** Installs a CurseForge pack and returns its name and version. */
@@ -66,7 +87,7 @@ export const processMrpack = (
     await extractZip(archive, extracted, { stripRedundantTopLevel: false, signal });
     onStage(stageOf('fetchingFromModrinth'));
     await installMrpack(
-      extracted,
+      await findSingleFolderRoot(extracted),
       workspace,
       (name) => onStage(stageOf('downloadingFile', { name })),
       signal,

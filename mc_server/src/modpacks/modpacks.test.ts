@@ -155,6 +155,18 @@ describe('a server created from', () => {
   });
 });
 
+test('an installer that asks for the licence and then starts the game has finished', async () => {
+  const modpackPath = await pack('Installer.zip', {
+    'game.jar': await serverJar('of a pack'),
+    'install.sh': `grep -q eula=true eula.txt || { echo "By typing TRUE you agree"; read -r word; [ "$word" = TRUE ] || exit 1; }
+      mkdir mods; echo a > mods/a.jar; exec java -jar game.jar nogui`,
+  });
+  const request = { serverType: 'fabric', loaderType: 'fabric', minecraftVersion: '1.21.1' };
+  const stages = await createAndStart(setup.serverDir, { ...request, modpackPath });
+  expect(stages).toContain('Running installer: install.sh');
+  expect(inFolder('mods')).toContain('a.jar');
+});
+
 /** Runs the preparation without a service. */
 const prepare = (request: PrepareRequest, onStage: OnStage = () => {}) =>
   prepareMrpack({ serverType: 'modpack', ...request }, onStage, new AbortController().signal);
@@ -255,6 +267,7 @@ describe('a pack of Modrinth', () => {
       { path: '../../../out.jar' },
       'The archive holds the unsafe name "../../../out.jar"',
     ],
+    ['an entry that is no file', null, /^The modpack file appears to be corrupted/],
     [
       'files that are all wrong',
       { hashes: { sha512: '12ab' } },
@@ -266,7 +279,7 @@ describe('a pack of Modrinth', () => {
       /^Failed to download lantern-lights-2.1.0.jar from any URL$/,
     ],
   ])('with %s is refused', async (_name, change, message) => {
-    const file = { ...(await indexed('LanternB')), ...change };
+    const file = change && { ...(await indexed('LanternB')), ...change };
     const modpackPath = await pack('pack.mrpack', { 'modrinth.index.json': { files: [file] } });
     await expect(prepare({ modpackPath })).rejects.toThrow(message);
     expect(tree(setup.folder)).toEqual({ 'pack.mrpack': expect.anything() });
@@ -381,6 +394,16 @@ test('the next attempt does not use the start script of a failed installer', asy
   }
 });
 
+test('a pack whose mods only another system can fetch is refused', async () => {
+  const modpackPath = await pack('Tool.zip', {
+    'install.exe': '',
+    'startserver.bat': '',
+    'config/a.toml': '',
+  });
+  const request = { serverType: 'fabric', minecraftVersion: '1.21.1', modpackPath };
+  await expect(prepare(request)).rejects.toMatchObject({ failure: { code: 'packWithoutMods' } });
+});
+
 test("a pack keeps the user's world and properties", async () => {
   const worldPath = put(join(setup.serverDir, 'World'), { 'level.dat': 'mine', 'region/r.0.0.mca': 'mine' });
   put(setup.serverDir, {
@@ -468,7 +491,7 @@ describe('an existing server', () => {
     const index = { files: [await indexed('LanternB')] };
     const refused = Object.fromEntries(REFUSED.map((path) => [`overrides/${path}`, 'theirs']));
     const more = await pack('more.mrpack', { 'modrinth.index.json': index, ...refused });
-    expect(await install('modrinth', more)).toEqual({ status: 200, body: { success: true } });
+    expect(await install('curseforge', more)).toEqual({ status: 200, body: { success: true } }); // the content decides
     expect(Object.keys(tree(setup.serverDir)).filter((path) => REFUSED.includes(path))).toEqual([
       'ops.json',
       'vezorivarive/scheduled-tasks.json',

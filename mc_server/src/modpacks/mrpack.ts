@@ -11,6 +11,7 @@ import { downloadPackFile } from '#node/pack-download';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
+import { findSingleFolderRoot } from './folders';
 import { readPackDescription } from './pack-description';
 
 /** External data, so any field may be missing. */
@@ -44,7 +45,8 @@ export async function installMrpack(
     readonly files?: readonly PackFile[];
     readonly dependencies?: PackDependencies | null;
   };
-  if (!Array.isArray(files)) throw new FailureError('packDamaged');
+  if (!Array.isArray(files) || !files.every((file) => Object(file) === file))
+    throw new FailureError('packDamaged');
   const wanted = files
     .filter(({ env }) => env?.server !== 'unsupported')
     .map((file) => ({ ...file, path: entryPath(String(file.path ?? '')) }));
@@ -110,5 +112,6 @@ export async function extractAndInstallMrpack(
   onStage(stageOf('extractingMrpackFile'));
   await extractZip(packPath, extracted, { stripRedundantTopLevel: false, signal });
   onStage(stageOf('downloadingFromModrinth'));
-  return installMrpack(extracted, targetDir, (name) => onStage(stageOf('downloadingMods', { name })), signal);
+  const root = await findSingleFolderRoot(extracted);
+  return installMrpack(root, targetDir, (name) => onStage(stageOf('downloadingMods', { name })), signal);
 }

@@ -2,8 +2,11 @@ import { chmod, readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { TimeoutError, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { readGameVersion } from '#shared/rules/startup-line';
 import { stageOf } from '#shared/texts/stages';
+import { config } from '../configuration';
 import { addLine } from '../console';
+import { scriptEnvironment, writeEulaFile } from '../game';
 import type { OnStage } from '../jars';
 import { runInstaller } from '../loaders';
 
@@ -33,22 +36,28 @@ function installerCommands(path: string): readonly InstallerCommand[] {
 /** Runs the pack's own installer in the pack's folder. */
 async function runPackInstaller(path: string, label: string, signal?: AbortSignal): Promise<void> {
   if (!onWindows) await chmod(path, 0o755).catch(() => {});
+  const { javaPath, dataDir } = config();
+  const env = await scriptEnvironment(basename(path), { serverDir: dirname(path), javaPath, dataDir });
   let failure = '';
   for (const { command, args, windowsVerbatimArguments } of installerCommands(path)) {
+    const game = new AbortController();
     try {
       const code = await runInstaller(command, args, {
         cwd: dirname(path),
+        env,
         windowsVerbatimArguments,
         timeoutMs: LONGEST_MS,
-        signal,
+        signal: signal ? AbortSignal.any([signal, game.signal]) : game.signal,
         onLine: (line, stream) => {
           if (stream === 'stderr' || !line.trimStart().startsWith('Copying ')) addLine(line, stream);
+          if (readGameVersion(line)) game.abort();
         },
       });
       if (code === 0) return;
       failure = `${label} failed with exit code ${code}`;
     } catch (error) {
       throwIfAborted(signal);
+      if (game.signal.aborted) return; // the installer has finished and started the game
       if (error instanceof TimeoutError) throw new Error(`${label} timed out`);
       failure = `Failed to run ${label}: ${messageOf(error)}`;
     }
@@ -58,26 +67,28 @@ async function runPackInstaller(path: string, label: string, signal?: AbortSigna
 
 /** Matches names such as run.sh, ServerStart.bat and restart.sh. */
 const STARTS_SERVER = /start|launch|^run/i;
+const INSTALLS = /install|setup|download/i;
 
-const installersIn = async (folder: string) =>
+const programsIn = async (folder: string) =>
   (await readdir(folder)).filter((name) => INSTALLER.test(name)).sort();
 
 /**
  * Runs the installers of a pack without mods, including an installer that the first one creates. Start scripts are
- * skipped: they would run the server until the time-out.
+ * left to the first start of the server: many of them fetch the mods and then run the game.
  */
 export async function runPackInstallers(
   folder: string,
   onStage: OnStage,
   signal?: AbortSignal,
 ): Promise<void> {
-  const before = await installersIn(folder);
-  const [first] = before;
+  const before = await programsIn(folder);
+  const installers = before.filter((name) => !STARTS_SERVER.test(name));
+  const hasStarter = installers.length < before.length;
+  const first = installers.find((name) => INSTALLS.test(name)) ?? (hasStarter ? undefined : installers[0]);
   if (!first) return;
+  await writeEulaFile(folder); // an installer may ask for the licence otherwise
   onStage(stageOf('runningPackInstaller', { name: first }));
   await runPackInstaller(join(folder, first), 'Installer', signal);
-  const next = (await installersIn(folder)).find(
-    (name) => !before.includes(name) && !STARTS_SERVER.test(name),
-  );
+  const next = (await programsIn(folder)).find((name) => !before.includes(name) && !STARTS_SERVER.test(name));
   if (next) await runPackInstaller(join(folder, next), 'New Installer', signal);
 }

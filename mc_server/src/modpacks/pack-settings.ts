@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { readGameText, readServerPropertiesIn } from '#node/game-text';
 import { exists } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
+import { isLauncherScript } from '#shared/rules/launch-files';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { isLauncherScript } from '../loaders';
 
 /** The fixed text that a line of a script writes to `server.properties`, if any. */
 function textWrittenBy(line: string): readonly string[] {

@@ -2,27 +2,26 @@ import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type IsKept, moveInto } from '#node/folders/move-into';
+import { notePackScripts, type PackScripts } from '#node/launch-file';
+import { isModrinthPack } from '#node/pack-index';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { isWorldFolder } from '#shared/rules/kept-from-packs';
+import { isLauncherScript } from '#shared/rules/launch-files';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
+import type { LoaderType } from '#shared/types/server-record';
 import { config } from '../configuration';
 import { putModpackJars } from '../content';
 import type { OnStage } from '../jars';
-import {
-  hasLauncherScript,
-  installRequestedLoader,
-  isLauncherScript,
-  syncPrepareRequiredMods,
-} from '../loaders';
+import { hasLauncherScript, installRequestedLoader, syncPrepareRequiredMods } from '../loaders';
 import { logDebug } from '../log';
 import { type Preparation, writeBasicFiles } from '../new-server';
 import { prepareWorldFolder } from '../worlds';
 import { resolveModpackArchivePath } from './archive';
 import { normalizeResolvedUrls } from './curseforge-files';
 import { isServerPackCreatorManifest, type PackManifest } from './curseforge-manifest';
-import { prepareCurseForgeServerPack, readPackManifest } from './curseforge-pack';
+import { hasMods, prepareCurseForgeServerPack, readPackManifest } from './curseforge-pack';
 import { jarsIn, removeRefusedFiles } from './folders';
 import { extractAndInstallMrpack, type PackDependencies } from './mrpack';
 import { findPackWorld, readPackProperties } from './pack-settings';
@@ -38,7 +37,8 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
   await prepareWorldFolder(serverDir, 'modpack', request, onStage, signal);
   await inScratchFolder(serverDir, async (scratch) => {
     const archive = await resolveModpackArchivePath(request, scratch, onStage, signal);
-    const { pack, dependencies } = await unpack(archive, scratch, request, onStage, signal);
+    const { pack, dependencies, scripts } = await unpack(archive, scratch, request, onStage, signal);
+    const isStarter = scripts !== undefined && !(await hasMods(pack));
     const manifest = await readPackManifest(pack).catch(() => undefined);
     const properties = await readPackProperties(pack);
     const worldName = request.worldName || (await findPackWorld(pack, properties));
@@ -48,16 +48,30 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
       await moveInto(pack, serverDir, keptFiles(serverDir, request));
       await removeClientSideMods(serverDir);
     });
-    if (request.stripLauncherScriptsForLoaderInstall === true || isServerPackCreatorManifest(manifest)) {
+    const hasScriptFailed = request.stripLauncherScriptsForLoaderInstall === true;
+    const loader = loaderAmong(request.loaderType, request.serverType);
+    if (isServerPackCreatorManifest(manifest) || (hasScriptFailed && !isStarter)) {
       await removeLauncherScripts(serverDir);
     }
-    const versionOf = (loader: string) =>
-      request.loaderVersion || loaderVersionOf(loader, dependencies, manifest);
-    await ensureLoader(serverDir, request, versionOf, onStage, signal);
+    const hasServer = existsSync(join(serverDir, 'server.jar')) || (await hasLauncherScript(serverDir));
+    // Only the script of a starter finds the mods. Many such scripts fetch no loader if there is one already.
+    const needsHelp = isStarter && hasScriptFailed && (loader === 'forge' || loader === 'neoforge');
+    if (!hasServer || needsHelp) {
+      const loaderVersion = request.loaderVersion || loaderVersionOf(loader, dependencies, manifest);
+      await installLoaderFor(serverDir, loader, { ...request, loaderVersion }, onStage, signal);
+    }
+    await notePackScripts(serverDir, hasServer && !existsSync(join(serverDir, 'server.jar')) ? scripts : {});
     await writeBasicFiles(serverDir, { ...request, worldName }, properties);
     await syncPrepareRequiredMods(request, onStage, signal, { skipStaleJarRemoval: true });
   });
 };
+
+interface UnpackedPack {
+  readonly pack: string;
+  readonly dependencies: PackDependencies;
+  /** Absent for packs of Modrinth, which only list files. */
+  readonly scripts?: PackScripts;
+}
 
 async function unpack(
   archive: string,
@@ -65,24 +79,29 @@ async function unpack(
   { resolvedCfModUrls }: PrepareRequest,
   onStage: OnStage,
   signal: AbortSignal,
-): Promise<{ readonly pack: string; readonly dependencies: PackDependencies }> {
+): Promise<UnpackedPack> {
   const workspace = join(scratch, 'workspace');
-  if (/\.mrpack$/i.test(archive)) {
+  if (!/\.(?:mrpack|zip)$/i.test(archive)) throw new Error('Modpack must be a .mrpack or .zip file.');
+  if (await isModrinthPack(archive)) {
     const dependencies = await extractAndInstallMrpack(archive, scratch, workspace, onStage, signal);
     return { pack: workspace, dependencies };
   }
-  if (!/\.zip$/i.test(archive)) throw new Error('Modpack must be a .mrpack or .zip file.');
   const resolved = normalizeResolvedUrls(resolvedCfModUrls);
-  const pack = await prepareCurseForgeServerPack(archive, workspace, { onStage, resolved, signal });
-  return { pack, dependencies: {} };
+  const { root, scripts } = await prepareCurseForgeServerPack(archive, workspace, {
+    onStage,
+    resolved,
+    signal,
+  });
+  return { pack: root, scripts, dependencies: {} };
 }
 
 /** The loader version in the pack's dependencies. Its mods may not run on a newer one. */
 function loaderVersionOf(
-  loader: string,
+  loader: string | undefined,
   dependencies: PackDependencies,
   manifest: PackManifest | undefined,
 ): string | undefined {
+  if (!loader) return undefined;
   const named = dependencies[loader] ?? dependencies[`${loader}-loader`];
   if (typeof named === 'string') return named;
   const ids = (manifest?.minecraft?.modLoaders ?? []).map(({ id }) => String(id));
@@ -106,24 +125,20 @@ async function removeLauncherScripts(serverDir: string): Promise<void> {
   }
 }
 
-/** Installs a loader for packs that contain only mods. */
-async function ensureLoader(
+async function installLoaderFor(
   serverDir: string,
+  loader: LoaderType | undefined,
   request: PrepareRequest,
-  versionOf: (loader: string) => string | undefined,
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<void> {
-  if (existsSync(join(serverDir, 'server.jar')) || (await hasLauncherScript(serverDir))) return;
-  const loader = loaderAmong(request.loaderType, request.serverType);
   if (!loader) throw new Error('The modpack brings no server, and no mod loader was chosen for it');
   // These launchers do not work without the game's jar, but a start would prefer them to the new installation.
   for (const name of ['fabric-server-launch.jar', 'quilt-server-launch.jar']) {
     await rm(join(serverDir, name), { force: true });
   }
   onStage(stageOf('installingLoader', { loader }));
-  const wanted = { ...request, loaderVersion: versionOf(loader) };
-  const installed = await installRequestedLoader(loader, wanted, onStage, signal);
+  const installed = await installRequestedLoader(loader, request, onStage, signal);
   if (installed.success) return;
   await removeLauncherScripts(serverDir); // a script left by an installer would be mistaken for a server at the next start
   throw new Error(`${loader} installation failed: ${installed.message}`, { cause: installed.cause });

@@ -1,5 +1,6 @@
 import type { FastifyInstance } from 'fastify';
 import { throwIfAborted } from '#node/cancellation';
+import { isModrinthPack } from '#node/pack-index';
 import { canonicalPath, isWithin } from '#node/paths';
 import { formatStage } from '#shared/texts/stages';
 import { config } from '../configuration';
@@ -36,7 +37,8 @@ export function registerModpackRoutes(app: FastifyInstance): void {
     const run = serializeLifecycle(async () => {
       throwIfAborted(signal);
       if (isServerRunning()) throw new Refusal(409, 'Cannot update while server is running');
-      if (type === 'modrinth') return processMrpack(zipPath, outputDir, onStage, signal);
+      const isOfModrinth = type === 'modrinth' || (await isModrinthPack(zipPath).catch(() => false));
+      if (isOfModrinth) return processMrpack(zipPath, outputDir, onStage, signal);
       const resolved = normalizeResolvedUrls(body.resolvedUrls);
       return processCurseForgeModpack(zipPath, outputDir, { onStage, resolved, signal });
     });

@@ -40,8 +40,8 @@ export function backupIntervalMs(schedule: BackupSchedule): number {
   return Math.min(LONGEST_MS, value * (UNITS[customBackupIntervalUnit] ?? HOUR_MS));
 }
 
-const inOneInterval = (schedule: BackupSchedule, now: number): string =>
-  new Date(now + backupIntervalMs(schedule)).toISOString();
+const inOneInterval = (schedule: BackupSchedule, now: number, maxMs = LONGEST_MS): string =>
+  new Date(now + Math.min(backupIntervalMs(schedule), maxMs)).toISOString();
 
 /**
  * The time of the next backup, or undefined while the schedule is off. A time that is further away than one interval
@@ -54,9 +54,9 @@ export function nextAutoBackup(schedule: BackupSchedule, now: number): string | 
   return Date.parse(planned) <= Date.parse(latest) ? planned : latest;
 }
 
-/** The values to store after a successful or failed backup. */
-export const afterAutoBackup = (schedule: BackupSchedule, now: number): BackupSchedule => ({
-  nextAutoBackup: inOneInterval(schedule, now),
+/** The values to store after a successful or failed backup. The next one follows after `maxMs` at the latest. */
+export const afterAutoBackup = (schedule: BackupSchedule, now: number, maxMs?: number): BackupSchedule => ({
+  nextAutoBackup: inOneInterval(schedule, now, maxMs),
 });
 
 const INTERVAL_SETTINGS = [

@@ -1,7 +1,8 @@
 import { homedir } from 'node:os';
 import { extname, parse } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
-import { FailureError, failureOf } from '#node/failure';
+import { FailureError, failureOf, knownFailureOf } from '#node/failure';
+import { findPackIndex } from '#node/pack-index';
 import { ZipReader } from '#node/zip-reader';
 import type { ChosenPack, PackAnalysis } from '#shared/types/contract/content/packs';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -15,20 +16,27 @@ import { analyzeServerPack } from './server-pack';
 
 export { segmentsOf, withoutWrappers } from './wrapper-folders';
 
-/** The readers by file extension. */
-const KINDS: Readonly<Record<string, (zip: ZipReader) => Promise<PackAnalysis>>> = {
-  '.mrpack': analyzeModrinthPack,
-  '.zip': analyzeServerPack,
-};
+const EXTENSIONS = ['.mrpack', '.zip'];
+
+/** The content decides about the kind, because browsers and users change the extension. */
+async function read(zip: ZipReader, extension: string): Promise<PackAnalysis> {
+  if (findPackIndex(zip)) return analyzeModrinthPack(zip);
+  try {
+    return await analyzeServerPack(zip);
+  } catch (error) {
+    const isOther = knownFailureOf(error)?.code === 'packWithoutServer' && extension === '.mrpack';
+    throw isOther ? new FailureError('packWithoutIndex') : error;
+  }
+}
 
 /** Reads the details of a modpack without unpacking it. */
 async function analyze(path: string): Promise<PackAnalysis> {
-  const read = KINDS[extname(path).toLowerCase()];
-  if (!read) throw new FailureError('packOfOtherKind');
+  const extension = extname(path).toLowerCase();
+  if (!EXTENSIONS.includes(extension)) throw new FailureError('packOfOtherKind');
   try {
     const zip = await ZipReader.open(path);
     try {
-      return await read(zip);
+      return await read(zip, extension);
     } finally {
       await zip.close();
     }

@@ -1,4 +1,5 @@
 import { FailureError } from '#node/failure';
+import { findPackIndex } from '#node/pack-index';
 import type { ZipReader } from '#node/zip-reader';
 import type { PackAnalysis } from '#shared/types/contract/content/packs';
 import type { LoaderType } from '#shared/types/server-record';
@@ -36,7 +37,7 @@ export function readPackIndex(content: string): PackAnalysis {
 }
 
 export async function analyzeModrinthPack(zip: ZipReader): Promise<PackAnalysis> {
-  const index = zip.entries.find(({ path }) => path === 'modrinth.index.json');
+  const index = findPackIndex(zip);
   if (!index) throw new FailureError('packWithoutIndex');
-  return readPackIndex((await zip.read(index)).toString());
+  return { ...readPackIndex((await zip.read(index)).toString()), isModrinth: true };
 }

@@ -1,4 +1,5 @@
 import { basename, extname, posix, win32 } from 'node:path';
+import { findPackIndex } from '#node/pack-index';
 import { ZipReader } from '#node/zip-reader';
 import type { PackFile } from '#shared/types/contract/content/packs';
 import { text } from '../../../texts';
@@ -50,7 +51,7 @@ function checkIndex(content: string): Pick<PackFile, 'name' | 'minecraftVersion'
 }
 
 async function checkModrinthPack(zip: ZipReader): Promise<Pick<PackFile, 'name' | 'minecraftVersion'>> {
-  const entry = zip.entries.find(({ path, isFolder }) => path === INDEX && !isFolder);
+  const entry = findPackIndex(zip);
   if (!entry) throw new Error(text('main.fileDialog.modrinthIndexNotFound'));
   return checkIndex((await zip.read(entry)).toString());
 }
@@ -71,7 +72,7 @@ export async function checkPackFile(path: string): Promise<PackFile> {
   if (kind !== '.mrpack' && kind !== '.zip') throw new Error('Unsupported file type selected');
   const zip = await ZipReader.open(path);
   try {
-    if (kind === '.mrpack') return { path, ...(await checkModrinthPack(zip)) };
+    if (kind === '.mrpack' || findPackIndex(zip)) return { path, ...(await checkModrinthPack(zip)) };
     checkServerPack(zip);
     return { path, name: basename(path, '.zip') };
   } finally {

@@ -52,6 +52,7 @@ describe('the file of a modpack', () => {
         loader: 'neoforge',
         loaderVersion: '21.1.77',
         duplicateDir: false,
+        isModrinth: true,
       },
     });
     const manifest = {
@@ -65,6 +66,17 @@ describe('the file of a modpack', () => {
     const analysis = { title: 'Gates', minecraftVersion: '1.20.1', loader: 'forge', loaderVersion: '47.2.0' };
     expect(await ask('process-modpack-selection', { path })).toMatchObject({ analysis });
     expect(await ask('validate-server-pack-zip', { path })).toMatchObject({ ok: true, analysis });
+  });
+
+  it.each([
+    ['caves.zip', '', { isModrinth: true, title: 'Deep Caves', loader: 'fabric' }],
+    ['caves.zip', 'Caves/', { isModrinth: true, title: 'Deep Caves', loader: 'fabric' }],
+    ['gates.mrpack', undefined, { hasModsFolder: true, loader: 'neoforge', loaderVersion: '21.1.5' }],
+  ])('%s is read as what it contains', async (name, folder, analysis) => {
+    const index = JSON.stringify({ name: 'Deep Caves', dependencies: { 'fabric-loader': '0.17.3' } });
+    const server = { 'mods/a.jar': '', 'startserver.sh': 'NEOFORGE_VERSION=21.1.5\n' };
+    const path = await put(name, folder === undefined ? server : { [`${folder}modrinth.index.json`]: index });
+    expect(await ask('process-modpack-selection', { path })).toMatchObject({ analysis });
   });
 
   it('is refused with a reason if it is not usable', async () => {
@@ -142,7 +154,7 @@ describe('a picked file', () => {
         { 'inner/server.properties': '' },
         expect.stringMatching(/^Zip does not look like a server pack/),
       ],
-      ['a.mrpack', { 'inner/modrinth.index.json': '{}' }, 'modrinth.index.json not found'],
+      ['a.mrpack', { 'inner/other.json': '{}' }, 'modrinth.index.json not found'],
       ['a.mrpack', { 'modrinth.index.json': '{' }, 'Invalid modrinth.index.json JSON'],
       ['a.mrpack', { 'modrinth.index.json': '[]' }, 'modrinth.index.json not found or invalid'],
     ] as const) {
@@ -230,6 +242,28 @@ it('reads the loader and game version from the variables file of the start scrip
     loaderVersion: '47.1.99',
   });
   expect(readVariables('MINECRAFT_VERSION=\nMODLOADER=fabric')).toEqual({ loader: 'fabric' });
+});
+
+it.each([
+  [
+    'set "FORGE_VERSION=1.16.5-36.2.39"',
+    { loader: 'forge', loaderVersion: '36.2.39', minecraftVersion: '1.16.5' },
+  ],
+  [
+    'curl -O https://files.example.org/maven/net/minecraftforge/forge/1.12.2-14.23.5.2860/forge-1.12.2-14.23.5.2860-installer.jar',
+    { loader: 'forge', loaderVersion: '14.23.5.2860', minecraftVersion: '1.12.2' },
+  ],
+  [
+    'java -jar neoforge-21.1.5-installer.jar --installServer',
+    { loader: 'neoforge', loaderVersion: '21.1.5', minecraftVersion: '1.21.1' },
+  ],
+  [
+    'install:\n  mcVersion: 1.18.2\n  loaderVersion: 40.2.0\n  installerUrl: "https://example.org/forge-{{version}}.jar"',
+    { loaderVersion: '40.2.0', minecraftVersion: '1.18.2' },
+  ],
+  ['FABRIC_VERSION=$(latest)\njava -jar server.jar', {}],
+])('reads what a start script runs: %s', (script, tells) => {
+  expect(readVariables(script)).toEqual(tells);
 });
 
 it('reads a variables file of 100,000 line breaks in a moment', { timeout: 2000 }, () => {

@@ -1,6 +1,6 @@
 import { FailureError } from '#node/failure';
 import type { ZipReader } from '#node/zip-reader';
-import { loaderAmong } from '#shared/rules/server-kinds';
+import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
 import type { PackAnalysis } from '#shared/types/contract/content/packs';
 import type { LoaderType } from '#shared/types/server-record';
 import { type Segments, segmentsOf, withoutWrappers } from './wrapper-folders';
@@ -57,9 +57,11 @@ function findMostCommon(
 export function guessFromNames(paths: readonly Segments[]): PackAnalysis & Layout {
   const inner = withoutWrappers(paths);
   const jars = inner.paths.filter((path) => nameOf(path).endsWith('.jar'));
-  const groups = [jars.filter(isServerJar), jars];
+  const serverJars = jars.filter(isServerJar);
+  const groups = [serverJars, jars];
   return {
     ...layoutOf(inner.paths),
+    loaderVersion: serverJars.map((path) => findLoaderFile(nameOf(path)).loaderVersion).find(Boolean),
     minecraftVersion: findMostCommon([...groups, inner.paths], (name) => GAME_VERSION.exec(name)?.[0]),
     loader: loaderAmong(findMostCommon(groups, (name) => LOADERS.find((loader) => name.includes(loader)))),
     duplicateDir: inner.wrappers > 0,
@@ -84,14 +86,46 @@ export function readManifest(content: string): Partial<PackAnalysis> {
   };
 }
 
-/** Reads loader and game version from the variables file of the modpack's start scripts. */
+/** Loaders with their versions in the names and addresses of their files. */
+const LOADER_FILES: readonly (readonly [loader: LoaderType, form: RegExp])[] = [
+  ['neoforge', /(?<![\w-])neoforge[-/](?<version>\d+(?:\.\d+){2,3}(?:-beta)?)/i],
+  ['neoforge', /neoforged[-/]forge[-/](?<game>1\.20\.1)-(?<version>47(?:\.\d+){2})/i],
+  ['forge', /(?<![\w-])forge[-/](?<game>\d+\.\d+(?:\.\d+)?)-(?<version>\d+(?:\.\d+){2,3})/i],
+  ['fabric', /fabric-server-mc\.(?<game>\d+(?:\.\d+)+)-loader\.(?<version>\d+(?:\.\d+)+)/i],
+  ['fabric', /fabric-loader[-/](?<version>\d+(?:\.\d+)+)/i],
+  ['quilt', /quilt-loader[-/](?<version>\d+(?:\.\d+)+)/i],
+];
+
+/** Finds a loader by the name of one of its files, such as the installer that a start script downloads. */
+function findLoaderFile(text: string): Partial<PackAnalysis> {
+  for (const [loader, form] of LOADER_FILES) {
+    const { version: loaderVersion, game } = form.exec(text)?.groups ?? {};
+    if (!loaderVersion) continue;
+    return {
+      loader,
+      loaderVersion,
+      minecraftVersion: game ?? SERVER_KINDS[loader].gameVersionOf?.(loaderVersion),
+    };
+  }
+  return {};
+}
+
+/** Reads loader and game version from the modpack's start scripts and their settings. */
 export function readVariables(content: string): Partial<PackAnalysis> {
-  const value = (name: string) =>
-    text(new RegExp(`^[ \\t]*${name}[ \\t]*=[ \\t]*["']?([^"'\\r\\n]*)`, 'im').exec(content)?.[1]);
+  const value = (name: string) => {
+    const form = String.raw`^[ \t]*(?:(?:export|set)[ \t]+)?["']?${name}[ \t]*[=:][ \t]*["']?([^"'\r\n]*)`;
+    const found = text(new RegExp(form, 'im').exec(content)?.[1]);
+    return found && /^[\w.+-]+$/.test(found) ? found : undefined;
+  };
+  const file = findLoaderFile(content);
+  const named = LOADERS.map((loader) => ({ loader, version: value(`${loader}(?:_?loader)?_?version`) }));
+  const own = named.find(({ version }) => /^\d/.test(version ?? ''));
+  const version = own?.version ?? value('(?:mod)?_?loader_?version') ?? file.loaderVersion;
+  const [, game, withoutGame] = /^(\d+\.\d+(?:\.\d+)?)-(\d.*)$/.exec(version ?? '') ?? [];
   return {
-    minecraftVersion: value('MINECRAFT_VERSION'),
-    loader: loaderAmong(value('MODLOADER')?.toLowerCase()),
-    loaderVersion: value('MODLOADER_VERSION'),
+    minecraftVersion: value('(?:minecraft|mc)_?version') ?? game ?? file.minecraftVersion,
+    loader: loaderAmong(value('modloader')?.toLowerCase(), own?.loader, file.loader),
+    loaderVersion: withoutGame ?? version,
   };
 }
 
@@ -106,15 +140,36 @@ async function readHighest(zip: ZipReader, name: string): Promise<string | undef
   return entry && (await zip.read(entry)).toString();
 }
 
+/** Longer scripts contain an archive. */
+const LONGEST_SCRIPT = 256 * 1024;
+
+/** What the start scripts beside the mods run, and their settings. The clearest file comes last. */
+async function readScripts(zip: ZipReader, wrappers: number): Promise<Partial<PackAnalysis>> {
+  const files = zip.entries.filter(({ path, isFolder, size }) => {
+    const isTop = segmentsOf(path).length === wrappers + 1;
+    const isScript = /\.(?:sh|bat|ps1|ya?ml)$|variables\.txt$/i.test(path);
+    return isTop && isScript && !isFolder && size <= LONGEST_SCRIPT;
+  });
+  const rankOf = ({ path }: { readonly path: string }) =>
+    Number(/start|run/i.test(path)) + 2 * Number(/variables\.txt$/i.test(path));
+  let found: Partial<PackAnalysis> = {};
+  for (const entry of files.toSorted((a, b) => rankOf(a) - rankOf(b))) {
+    found = { ...found, ...known(readVariables((await zip.read(entry)).toString())) };
+  }
+  return found;
+}
+
 /** Reads the details of a server pack. Throws for other archives. */
 export async function analyzeServerPack(zip: ZipReader): Promise<PackAnalysis> {
-  const guess = guessFromNames(zip.entries.map(({ path }) => segmentsOf(path)));
-  const stated = readVariables((await readHighest(zip, 'variables.txt')) ?? '');
-  const analysis = { ...guess, ...known(stated) };
-  if (!guess.hasManifestJson) return analysis;
+  const paths = zip.entries.map(({ path }) => segmentsOf(path));
+  const guess = guessFromNames(paths);
+  const stated = guess.hasManifestJson ? await readHighest(zip, 'manifest.json') : undefined;
+  let manifest: Partial<PackAnalysis> = {};
   try {
-    return { ...analysis, ...known(readManifest((await readHighest(zip, 'manifest.json')) ?? '')) };
+    manifest = stated ? readManifest(stated) : {};
   } catch {
-    return analysis;
+    // Many manifests are invalid.
   }
+  const scripts = await readScripts(zip, withoutWrappers(paths).wrappers);
+  return { ...guess, ...known(manifest), ...scripts };
 }

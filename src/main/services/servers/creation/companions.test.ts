@@ -97,6 +97,18 @@ it('tells the owner when a restart is missing, and why a server has ended that d
   await fetchAgentData();
   expect(reason('new')).toBe('voiceChatNeedsRestart');
   expect(setup.runtime.getLogCacheForServer('new').join()).toContain('until the server has restarted');
+  voiceTunnel.port -= 1;
+  await fetchAgentData();
+  expect(reason('new')).toBeUndefined();
+  const { tunnels = [] } = (await setup.list.getServerRecord('new')) ?? {};
+  const keep = (flag: 'mainBedrock' | 'mainVoiceChat') =>
+    setup.list.updateServerInList('new', { tunnels: tunnels.filter((link) => !link[flag]) });
+  await keep('mainVoiceChat');
+  expect(reason('new')).toBe('voiceChatTunnelGone');
+  await keep('mainBedrock');
+  expect(reason('new')).toBe('bedrockTunnelGone');
+  await setup.list.updateServerInList('new', { tunnels });
+  expect(reason('new')).toBeUndefined();
 
   const plugins = [plugin('geyser', 'Geyser-Spigot.jar')];
   const folder = await setup.addServer('played', { serverType: 'paper', selectedPlugins: plugins });

@@ -1,7 +1,6 @@
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import { restartReasonOf } from '../../network/tunnels';
-import { provideVoiceTunnel } from '../../network/voice-chat';
 import { getServerRecord } from '../list';
 import { getOnlinePlayersForServer } from '../live';
 import { isServerActive, restartExistingServer, startExistingServer } from '../running';
@@ -12,7 +11,6 @@ import { isPortTaken } from './creation-steps';
  */
 
 interface CompanionOptions {
-  readonly region?: string;
   readonly signal?: AbortSignal;
   readonly onStage?: (stage: Stage) => void;
 }
@@ -25,25 +23,18 @@ async function restart(serverId: string): Promise<StartResult> {
 }
 
 /**
- * Connects Geyser and the voice chat of a server to its new tunnels. Returns the failure if the voice chat got none. A
- * server with players is not restarted: its owner is told that a restart is missing.
+ * Connects Geyser and the voice chat of a server to its new tunnels, which needs a restart. A server with players is not
+ * restarted: its owner is told that a restart is missing.
  */
 export async function connectCompanions(
   serverId: string,
-  { region, signal, onStage }: CompanionOptions,
-): Promise<unknown> {
-  let missing: unknown;
-  await provideVoiceTunnel(serverId, { region, signal }).catch((error) => {
-    missing = error;
-  });
+  { signal, onStage }: CompanionOptions,
+): Promise<void> {
   const server = await getServerRecord(serverId);
   const isPlayed = getOnlinePlayersForServer(serverId).length > 0;
-  if (!server || !restartReasonOf(server) || isPlayed || signal?.aborted || !isServerActive(serverId)) {
-    return missing;
-  }
+  if (!server || !restartReasonOf(server) || isPlayed || signal?.aborted || !isServerActive(serverId)) return;
   onStage?.(stageOf('restartingForTunnels'));
   const restarted = await restart(serverId);
   // The server's state shows why it has ended.
   if (!restarted.success) console.error('[Creation] The server did not restart:', restarted.error);
-  return missing;
 }

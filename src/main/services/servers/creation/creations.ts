@@ -1,13 +1,12 @@
 import { FailureError } from '#node/failure';
 import { normalizeDir } from '#node/folders/journal';
 import type { Step } from '#node/steps';
-import type { Failure } from '#shared/texts/failures';
 import type {
   CompactWizardRequest,
   WizardCreationPipelineResult,
 } from '#shared/types/contract/servers/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { type Result, success } from '#shared/types/result';
+import type { Result } from '#shared/types/result';
 import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
 import { holdCurseForgeFiles } from '../../content/curseforge';
@@ -27,7 +26,7 @@ interface KnownCreation {
   readonly cancellation: AbortController;
   /** Allows the deletion of the downloaded files, which another attempt would need. */
   readonly releaseFiles: () => void;
-  outcome: Promise<Outcome>;
+  readonly outcome: Promise<Outcome>;
   /** "ready": the server is in the list. */
   state: 'running' | 'failed' | 'ready';
 }
@@ -57,14 +56,6 @@ export async function followCreation(serverId: string): Promise<Outcome> {
   if (!known) throw new FailureError('serverNotFound', { serverId });
   known.progress.resend();
   return known.outcome;
-}
-
-/** Notes the result of another attempt to create the tunnels of a finished server. */
-export function noteTunnels(serverId: string, tunnelFailure: Failure | undefined): void {
-  const known = creations.get(serverId);
-  if (known?.state !== 'ready') return;
-  known.outcome = known.outcome.then((end) => (end.success ? success({ ...end.value, tunnelFailure }) : end));
-  if (!tunnelFailure) forgetCreation(serverId);
 }
 
 /** Creates a server. A second request for the same server shares the running creation. */

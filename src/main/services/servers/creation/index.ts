@@ -5,11 +5,12 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failure, type Result, success } from '#shared/types/result';
 import { handle } from '../../../channels';
 import { wrapIpc } from '../../app/failures';
+import { noteMissingTunnels } from '../../network/tunnels';
 import { folderJournal } from '../folders';
 import { findServer, onServerListChange } from '../list';
 import { getAvailablePort, startExistingServer } from '../running';
 import type { Creation } from './creation-steps';
-import { cancelCreation, createServer, followCreation, forgetCreation, noteTunnels } from './creations';
+import { cancelCreation, createServer, followCreation, forgetCreation } from './creations';
 import { explainStart } from './explain';
 import { registerPropertiesChannels } from './properties-channels';
 import { foldersOf } from './server-folder';
@@ -64,7 +65,7 @@ export function registerMinecraftHandlers({ workflow, preparation }: CreationPar
   wrapIpc(IPC_CHANNELS.WIZARD_FOLLOW_CREATION, (_event, { serverId }) => followCreation(serverId));
   handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, async (_event, request) => {
     const answer = await retryTunnels(request);
-    if (answer.success) noteTunnels(request.serverId, answer.tunnelFailure);
+    if (answer.success && !answer.tunnelFailure) forgetCreation(request.serverId);
     return answer;
   });
   wrapIpc(IPC_CHANNELS.SERVER_PREPARE_FILES, (_event, request) => createServer(request, preparation));
@@ -72,6 +73,7 @@ export function registerMinecraftHandlers({ workflow, preparation }: CreationPar
   wrapIpc(IPC_CHANNELS.WIZARD_CONTINUE_WITHOUT_TUNNEL, async (_event, { serverId }) => {
     forgetCreation(serverId);
     await findServer(serverId);
+    await noteMissingTunnels(serverId, undefined);
     return success({ serverId });
   });
   registerPropertiesChannels();

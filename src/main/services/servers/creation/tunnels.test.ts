@@ -30,7 +30,10 @@ it('a new server runs without a tunnel after a failure, and gets one with a retr
   });
   expect(await setup.retryTunnels(request)).toMatchObject({ success: false });
   const goOn = (serverId: string) => setup.ask('wizard-continue-without-tunnel', { serverId });
+  const missing = async () => (await setup.list.getServerRecord('late'))?.missingTunnels?.reason.code;
+  expect(await missing()).toBe('tunnelLimitReached');
   expect(await goOn('late')).toEqual({ success: true, value: { serverId: 'late' } });
+  expect(await missing()).toBeUndefined();
   expect(await goOn('nobody')).toMatchObject({ success: false });
 
   service.settings.refusals = {};
@@ -46,9 +49,13 @@ it('cancelling while the tunnel is created keeps the server without a tunnel', a
   service.settings.pollsUntilReady = 50;
   const creation = setup.create(setup.request('left'));
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(1), { timeout: 40_000 });
+  const record = () => setup.list.getServerRecord('left');
+  // If the application ended now, its next run would offer to create the tunnel.
+  expect(await record()).toMatchObject({ missingTunnels: { reason: { code: 'tunnelsUnfinished' } } });
   await setup.cancel('left');
   expect(await creation).toMatchObject({ success: true });
-  expect(await setup.list.getServerRecord('left')).toMatchObject({ tunnels: [] });
+  expect(await record()).toMatchObject({ tunnels: [] });
+  expect(await record()).not.toHaveProperty('missingTunnels');
   await vi.waitFor(() => expect(account.tunnels).toEqual([]));
 });
 

@@ -8,6 +8,7 @@ import type { TunnelSelection } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import {
   closeTunnels,
+  noteMissingTunnels,
   provideTunnels,
   serverPortOf,
   type TunnelsWanted,
@@ -35,17 +36,16 @@ const provide = (
   onStage?: (stage: Stage) => void,
 ): Promise<Failure | undefined> =>
   withRestartReportedLater(serverId, async () => {
-    const provided = await provideTunnels(serverId, wanted, signal);
-    const unconnected = await connectCompanions(serverId, { region: wanted.region, signal, onStage });
-    const missing = provided.missing ?? unconnected;
+    const { missing } = await provideTunnels(serverId, wanted, signal);
+    await connectCompanions(serverId, { signal, onStage });
     // The user may have stopped the server meanwhile.
     if (!isServerActive(serverId)) await closeTunnels(serverId);
     return missing === undefined ? undefined : tunnelFailureOf(missing);
   });
 
 /** The account may have lost its plan with regions since the user chose one. */
-const regionOf = ({ tunnelRegion }: WizardConfig): string | undefined =>
-  tunnelsSnapshot().meta.hasPremium === false ? undefined : tunnelRegion || undefined;
+const regionOf = (config: WizardConfig | undefined): string | undefined =>
+  tunnelsSnapshot().meta.hasPremium === false ? undefined : config?.tunnelRegion || undefined;
 
 /** Creates the tunnels of a new server. The server keeps running if that fails. */
 export async function createTunnels(creation: Creation): Promise<void> {
@@ -53,6 +53,8 @@ export async function createTunnels(creation: Creation): Promise<void> {
   if (!wantsTunnels(config, selection)) return;
   try {
     const wanted = { port, selection, region: regionOf(config) };
+    // The application may end before the tunnels are created.
+    await noteMissingTunnels(server.id, { code: 'tunnelsUnfinished', values: {} });
     creation.tunnelFailure = await provide(server.id, wanted, signal, (stage) => progress.say(stage));
     creation.port = serverPortOf(server); // a restart may have changed the port
     progress.finishStep();
@@ -65,7 +67,7 @@ export async function createTunnels(creation: Creation): Promise<void> {
 
 const retries = new SingleFlight<string, TunnelRetryAnswer>();
 
-/** Tries again to create the tunnels of a running server. */
+/** Tries again to create the tunnels of a server. */
 export const retryTunnels = ({
   serverId,
   config,

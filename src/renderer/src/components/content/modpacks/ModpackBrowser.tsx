@@ -18,6 +18,7 @@ import { SOURCES } from '../shared/SourceMark';
 import { useResultPages } from '../shared/useResultPages';
 import { FitFilters } from './FitFilters';
 import { PackDetails } from './PackDetails';
+import type { Fit } from './pack-choice';
 import { PAGE_SIZE, searchPacks } from './pack-search';
 import type { PackVersion } from './pack-versions';
 import { useModpackSearchStore } from './useModpackSearchStore';
@@ -49,7 +50,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
   const { t, language } = useTranslation('setup');
   const { query, gameVersions, loaders, source, change } = useModpackSearchStore();
   const { text, setText, apply } = useTypedQuery();
-  const [opened, setOpened] = useState<ProjectDetails>();
+  const [opened, setOpened] = useState<{ readonly details: ProjectDetails; readonly fit: Fit }>();
   const [isOpen, setIsOpen] = useState(false);
   const search = { query, gameVersions, loaders };
   const pages = useResultPages(
@@ -117,7 +118,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
             mark={details.project.id === chosenId ? 'chosen' : undefined}
             locked={details.project.isFlagged ? t('setup.modpackResult.flagged') : undefined}
             onOpen={() => {
-              setOpened(details);
+              setOpened({ details, fit: { gameVersions, loaders } });
               setIsOpen(true);
             }}
           />
@@ -150,10 +151,10 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
       </div>
       {opened && (
         <PackDetails
-          // The key gives each modpack its own state.
-          key={`${opened.project.source} ${opened.project.id}`}
-          found={opened}
-          fit={{ gameVersions, loaders }}
+          // The key gives each modpack its own state, which begins with the filters of the search.
+          key={JSON.stringify([opened.details.project.source, opened.details.project.id, opened.fit])}
+          found={opened.details}
+          fit={opened.fit}
           open={isOpen}
           onClose={() => setIsOpen(false)}
           onChoose={(pack, version) => {

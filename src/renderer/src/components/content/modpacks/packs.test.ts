@@ -63,6 +63,7 @@ it.each<[search: Partial<PackSearch>, project: Partial<CfProjectRow>, expected: 
     { latestFilesIndexes: [index('1.20.1', 1), index('1.19.2', 4)] },
     false,
   ],
+  [{ loaders: ['forge'] }, { latestFilesIndexes: [index('1.12.2', 0)] }, true],
   [{ loaders: ['quilt'] }, { latestFilesIndexes: [index('1.20.1', 4)] }, false],
   [{ loaders: ['quilt'] }, { name: 'Quilted Hills', latestFilesIndexes: [index('1.20.1', 4)] }, true],
 ])('the search %j accepts a pack with %j: %s', (search, project, expected) => {

@@ -69,8 +69,11 @@ export function ServerTypeStep() {
   return (
     <>
       <StepHeading title={t('setup.flavor.title')} subtitle={t('setup.flavor.subtitle')} />
-      {/* The padding leaves space for the focus ring and the larger selected card; the panel clips the rest. */}
-      <div className="-mx-6 flex min-h-0 flex-1 items-center overflow-clip py-2.5">
+      {/*
+        The padding leaves space for the focus ring and the larger selected card; the panel clips the rest. Neighbours
+        that do not fit fade out, so that their text does not end within a word.
+      */}
+      <div className="-mx-6 flex min-h-0 flex-1 items-center overflow-clip py-2.5 @max-[900px]:mask-x-from-75%">
         <div
           ref={cards}
           role="radiogroup"

@@ -46,8 +46,8 @@ export function WorldSetupStep() {
         className="grid items-start gap-x-6 gap-y-4 min-[860px]:grid-cols-[minmax(0,1fr)_340px]"
       >
         {isImport ? (
-          // A constant height, whatever the search for worlds finds.
-          <Card className="flex h-89 min-w-0 flex-col shadow-none">
+          // A constant height, whatever the search for worlds finds. In a low window it still shows the last button.
+          <Card className="flex h-89 min-w-0 flex-col shadow-none [@media(height<42rem)]:h-60">
             {worldImport.worlds?.length === 0 ? (
               <ManualWorldImportCard browse={worldImport.browse} />
             ) : (
