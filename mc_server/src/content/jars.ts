@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
@@ -22,7 +23,7 @@ import {
   readInstalledJars,
 } from '../jars';
 import { fetchCurseForgeFile, needsBrowser } from './curseforge';
-import { downloadJarTo } from './download-jar';
+import { downloadJarTo, moveJarFile } from './download-jar';
 import { curseForgeFileId, isFileName } from './rows';
 
 /** Mods and plugins are handled alike, but have their own folders and texts. */
@@ -149,7 +150,7 @@ export function olderBuilds(
 
 /**
  * Calls `put` to move the jars of an unpacked modpack into the server folder, and removes older builds of the same
- * mods. `paths` are relative, and the same in the pack and in the server folder.
+ * mods. Disabled jars stay disabled. `paths` are relative, and the same in the pack and in the server folder.
  */
 export async function putModpackJars(
   pack: string,
@@ -158,7 +159,17 @@ export async function putModpackJars(
 ): Promise<void> {
   const earlier = (await readInstalledJars()).filter(({ path }) => !paths.includes(path));
   const jars = paths.map((path) => ({ path, source: 'pack' }));
-  await putInstalledJars(jars, pack, put, (jar) => olderBuilds(jar, earlier));
+  const disabled = paths
+    .map((path) => ({
+      from: join(config().serverDir, path),
+      to: join(config().serverDir, path.replace('/', '-disabled/')),
+    }))
+    .filter(({ from, to }) => existsSync(to) && !existsSync(from));
+  const putAll = async () => {
+    await put();
+    for (const { from, to } of disabled) if (existsSync(from)) await moveJarFile(from, to);
+  };
+  await putInstalledJars(jars, pack, putAll, (jar) => olderBuilds(jar, earlier));
 }
 
 /** Matches Node's messages about local errors, such as "ENOSPC: no space left on device". */

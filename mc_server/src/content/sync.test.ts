@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { FIXED_GEYSER_PLUGIN_ROWS } from '#shared/rules/paper-plugins';
@@ -8,7 +8,7 @@ import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
 import { put, setUpJars, tree } from '../jars/testing/setup';
 import { TestService } from '../testing/service';
-import { syncRequiredMods, syncSelectedPlugins } from '.';
+import { putModpackJars, syncRequiredMods, syncSelectedPlugins } from '.';
 
 const catalogue = modrinth();
 const curseForge = webApi();
@@ -201,6 +201,28 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual([...others, 'lantern.jar', ...(isKept ? ['old.jar'] : [])].sort());
   });
 
+  test('that came with the creation are deleted too once the list no longer names them, even disabled ones', async () => {
+    const other = { ...lantern, projectId: 'other', versionId: 'FApi1201', fileName: 'other.jar' };
+    const required_mods = [{ ...lantern, projectId: 'Lantern1' }, other];
+    await syncRequiredMods({ required_mods, rowsFrom: 'request' });
+    put(setup.serverDir, { 'mods-disabled/users.jar': 'mine' });
+    renameSync(join(setup.serverDir, 'mods/lantern.jar'), join(setup.serverDir, 'mods-disabled/lantern.jar'));
+    await syncRequiredMods({ required_mods, rowsFrom: 'record' });
+    expect(names('mods-disabled')).toEqual(['lantern.jar', 'users.jar']);
+    await syncRequiredMods({ required_mods: [other], rowsFrom: 'record' });
+    expect([names('mods'), names('mods-disabled')]).toEqual([['other.jar'], ['users.jar']]);
+  });
+
+  test('stay disabled when their modpack is installed again', async () => {
+    put(setup.serverDir, { 'mods-disabled/off.jar': 'old' });
+    const pack = join(setup.folder, 'pack');
+    put(pack, { 'mods/off.jar': 'new', 'mods/on.jar': '' });
+    const copy = async () => cpSync(pack, setup.serverDir, { recursive: true });
+    await putModpackJars(pack, ['mods/off.jar', 'mods/on.jar'], copy);
+    expect(tree(setup.serverDir)).toMatchObject({ 'mods-disabled/off.jar': 'new', 'mods/on.jar': '' });
+    expect(names('mods')).toEqual(['on.jar']);
+  });
+
   test('are not installed while Modrinth is unavailable and no other source is known', async () => {
     catalogue.behave({ refuse: 503, route: 'GET /v2/project/:id/version' });
     const request = { serverType: 'fabric', minecraftVersion: '1.21.1', rowsFrom: 'record' } as const;
@@ -237,16 +259,16 @@ describe('the plugins of a server', () => {
     expect(names('.')).toEqual(['.vezorivarive', 'plugins']);
   });
 
-  test('are enabled and disabled as on the computer where the user has switched them', async () => {
-    const sync = async (enabled: boolean) => {
-      const selectedPlugins = [{ ...plugin, enabled }, ...FIXED_GEYSER_PLUGIN_ROWS];
-      await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record' });
-      return ['plugins', 'plugins-disabled'].map(names);
-    };
-    put(setup.serverDir, { 'plugins/lantern.jar': 'mine' });
-    expect(await sync(false)).toEqual([[], ['lantern.jar']]);
-    expect(await sync(true)).toEqual([['lantern.jar'], []]);
-    expect(tree(setup.serverDir)['plugins/lantern.jar']).toBe('mine');
+  test('stay enabled or disabled, as the user has put them into the folders', async () => {
+    put(setup.serverDir, { 'plugins/lantern.jar': '', 'plugins-disabled/maps.jar': '' });
+    const maps = { ...plugin, projectId: 'maps', fileName: 'maps.jar', enabled: true };
+    const selectedPlugins = [{ ...plugin, enabled: false }, maps];
+    const { changed } = await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record' });
+    expect([changed, names('plugins'), names('plugins-disabled')]).toEqual([
+      false,
+      ['lantern.jar'],
+      ['maps.jar'],
+    ]);
   });
 
   test('are installed when a Paper server is created', async () => {

@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withoutBudget } from '#node/connection';
@@ -11,25 +10,19 @@ import type { JarRow } from '#shared/types/control/content';
 import type { RequiredModRow } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
-import { type OnStage, readInstalledJars, removeInstalledJar, removeLeftoverJars } from '../jars';
-import { logWarn } from '../log';
-import { isWebAddress } from './curseforge';
-import { moveJarFile, serializeInstallation } from './download-jar';
 import {
-  disabledFolderOf,
-  folderOf,
-  installEach,
-  isSameProject,
-  type JarKind,
-  MODS,
-  PLUGINS,
-  pluginJar,
-  tryDownload,
-} from './jars';
+  listInstalledJars,
+  type OnStage,
+  readInstalledJars,
+  removeInstalledJar,
+  removeLeftoverJars,
+} from '../jars';
+import { isWebAddress } from './curseforge';
+import { serializeInstallation } from './download-jar';
+import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar, tryDownload } from './jars';
 import { findLoaderApi } from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
 import { PresentJars } from './present-jars';
-import { isFileName } from './rows';
 
 interface SyncResult {
   /** Whether any file in the folder was changed. */
@@ -150,20 +143,6 @@ type WantedJar = JarRow & { readonly failure?: unknown };
 const syncJars = (kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> =>
   withoutBudget(() => serializeInstallation(() => syncInTurn(kind, rows, options), options.signal));
 
-/**
- * Moves a jar to the folder of enabled or disabled jars, as the list says: the user may have switched it on another
- * computer. Returns whether the jar was moved. A row that was never switched changes nothing.
- */
-async function followSwitch(kind: JarKind, { fileName, enabled }: JarRow): Promise<boolean> {
-  if (typeof enabled !== 'boolean' || !isFileName(fileName)) return false;
-  const active = join(folderOf(kind), fileName);
-  const disabled = join(disabledFolderOf(kind), fileName);
-  const [from, to] = enabled ? [disabled, active] : [active, disabled];
-  if (!existsSync(from) || (enabled && existsSync(to))) return false;
-  await moveJarFile(from, to);
-  return true;
-}
-
 async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> {
   const { onProgress, signal, rowsFrom, isTrial } = options;
   const named = rows.flatMap((row) => {
@@ -171,17 +150,9 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
     return fileName === '' ? [] : [{ ...row, fileName }];
   });
   const jars: WantedJar[] = [];
-  let movedCount = 0;
   if (!isTrial) {
     await removeLeftoverJars();
-    for (const row of named) {
-      try {
-        if (await followSwitch(kind, row)) movedCount += 1;
-      } catch (failure) {
-        logWarn(`[Mods] ${row.fileName} cannot be switched:`, failure);
-        if (row.enabled) jars.push({ ...row, failure });
-      }
-    }
+    if (rowsFrom === 'record') await listInstalledJars((jar) => isOfRow(kind, jar, named));
   }
   const present = await PresentJars.read(kind);
   const wanted = new Map<string, JarRow>();
@@ -209,7 +180,7 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
   await installEach(kind, jars, install, signal);
   const installedCount = jars.length;
   const removedCount = options.removesStaleJars ? await removeStaleJars(kind, named, options) : 0;
-  return { changed: movedCount + installedCount + removedCount > 0, installedCount, removedCount };
+  return { changed: installedCount + removedCount > 0, installedCount, removedCount };
 }
 
 /** The same mod may have been chosen from both catalogues. */
@@ -239,20 +210,23 @@ async function findSource(
   return fileUrl ? { fileUrl, sha512 } : fetchModrinthPrimaryJar(trimmed(row.versionId), signal);
 }
 
-/** Removes unchanged jars that were installed for the list and are no longer on it. */
+/** Whether a row of the list names the project of an installed jar. */
+const isOfRow = (kind: JarKind, jar: InstalledJar, rows: readonly JarRow[]): boolean =>
+  jar.path.startsWith(`${kind.folder}/`) &&
+  rows.some((row) =>
+    isSameProject(jar, { source: row.source ?? 'modrinth', projectId: trimmed(row.projectId) }),
+  );
+
+/** Removes unchanged jars that the list has named and no longer names. */
 async function removeStaleJars(
   kind: JarKind,
   rows: readonly JarRow[],
   { isKept }: JarsSync,
 ): Promise<number> {
   const names = new Set(rows.map(({ fileName }) => `${kind.folder}/${lower(fileName)}`));
-  const projects = rows.map((row) => ({
-    source: row.source ?? 'modrinth',
-    projectId: trimmed(row.projectId),
-  }));
   let removed = 0;
   for (const jar of await readInstalledJars()) {
-    const isNamed = names.has(lower(jar.path)) || projects.some((project) => isSameProject(jar, project));
+    const isNamed = names.has(lower(jar.path)) || isOfRow(kind, jar, rows);
     const isElsewhere = !jar.path.startsWith(`${kind.folder}/`);
     if (isElsewhere || !jar.isListed || isNamed || isKept?.(jar)) continue;
     if (await removeInstalledJar(jar)) removed += 1;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import fastify from 'fastify';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
@@ -299,6 +299,9 @@ test('Geyser keeps working while its Floodgate is missing, which is installed ag
   expect(existsSync(floodgate)).toBe(true);
   expect(tree(setup.serverDir)[config]).toContain('auth-type: floodgate');
 
+  const disabled = join(setup.serverDir, 'plugins-disabled');
+  mkdirSync(disabled);
+  renameSync(floodgate, join(disabled, 'Floodgate-Spigot.jar'));
   const [geyserRow, floodgateRow] = FIXED_GEYSER_PLUGIN_ROWS;
   const switched = [geyserRow, { ...floodgateRow, enabled: false }] as SyncConfigRequest['selectedPlugins'];
   expect(await sync({ ...request, selectedPlugins: switched })).toMatchObject({ failures: [] });

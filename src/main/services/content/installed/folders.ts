@@ -111,6 +111,9 @@ export async function moveJar(
   }
 }
 
+export const renameJar = (serverPath: string, kind: ContentKind, from: string, to: string): Promise<void> =>
+  renameWhenFree(join(serverPath, kind, from), join(serverPath, kind, to));
+
 const copyJar = (from: string, to: string): Promise<void> => replaceWithCopy(to, from, { isOftenBusy: true });
 
 export const addJar = (path: string, serverPath: string, kind: ContentKind, name: string): Promise<void> =>

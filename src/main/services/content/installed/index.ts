@@ -18,6 +18,7 @@ import { findContentServer } from './server';
 export { installFromModrinth } from './from-modrinth';
 export { installMods } from './install';
 export { finishRemovals, followSwitches, listLoaderApi } from './jars';
+export { withSwitchesOf } from './lists';
 export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
 export { removeDuplicatesOfUserJars, withFreeName } from './same-jars';
 

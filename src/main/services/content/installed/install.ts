@@ -133,9 +133,12 @@ async function installOne(
     if (isWantedOn ? !isThere : !isOff) await moveJar(serverPath, kind, added.fileName, isWantedOn);
     await updateServerInList(serverId, (current) => withInstalled(current, kind, added, gone));
     const warnings: Failure[] = [];
+    const present = [...after.active, ...after.disabled];
     for (const file of new Set(replaced.map(fileOf))) {
+      // A jar that was not there before comes from a later installation, which replaces this one.
+      if (!present.includes(file)) continue;
       // Many file systems ignore upper and lower case, so this may be the new file.
-      if (file === '' || file.toLowerCase() === added.fileName.toLowerCase()) continue;
+      if (file.toLowerCase() === added.fileName.toLowerCase()) continue;
       await deleteJar(server, file).catch((error) => warnings.push(failureOf(error)));
     }
     return warnings;

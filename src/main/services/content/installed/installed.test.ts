@@ -467,6 +467,73 @@ test("adds the user's own jars, refuses other files, and moves no file outside t
   expect((await recordOf('own')).required_mods).toEqual([]);
 });
 
+test("follows another member's switches once, and otherwise leaves the jars where the user has put them", async () => {
+  const { followSwitches, withSwitchesOf } = await import('.');
+  const id = 'members';
+  const folder = await setup.addServer(id, { serverType: 'fabric', version: '1.20.1' });
+  const [old, on, off] = ['lantern-lights-2.0.4.jar', join(folder, 'mods'), join(folder, 'mods-disabled')];
+  expect(await install(id, [lantern('A')])).toEqual(installed);
+  const start = () => setup.runtime.startExistingServer(id);
+  const stop = () => setup.runtime.stopExistingServer(id, {});
+  /** Takes over the list of another member, who has updated, switched or removed the mod. */
+  const take = async (lanterns: readonly Partial<RequiredModRow>[]) => {
+    const { required_mods = [] } = await recordOf(id);
+    const others = required_mods.filter((row) => row.id !== 'Lantern1');
+    const changed = lanterns.map((fields) => ({ ...row('B'), type: 'mod', ...fields }) as RequiredModRow);
+    await setup.list.updateServerInList(id, (now) =>
+      withSwitchesOf(now, { required_mods: [...others, ...changed] }),
+    );
+    await followSwitches(id);
+  };
+  const listed = async () => {
+    await sync(id);
+    const { required_mods = [] } = await recordOf(id);
+    return required_mods.flatMap((row) =>
+      row.id === 'P7dR8mSH' ? [] : [[row.source, row.id, row.enabled !== false]],
+    );
+  };
+
+  await take([{ enabled: false }]);
+  expect(jars(folder)).toEqual({ on: [], off: [old] });
+  expect(await listed()).toEqual([['modrinth', 'Lantern1', false]]);
+
+  renameSync(join(off, old), join(on, old));
+  expect(await start()).toEqual(done);
+  expect(jars(folder).on).toContain(old);
+  await stop();
+  expect(await listed()).toEqual([['modrinth', 'Lantern1', true]]);
+
+  // The jar cannot be moved, as on Windows while the game has it open.
+  mkdirSync(join(off, old));
+  await expect(take([{ enabled: false }])).rejects.toMatchObject({ failure: { code: 'jarNotSwitched' } });
+  expect(await listed()).toEqual([['modrinth', 'Lantern1', false]]);
+  expect(await start()).toMatchObject({ success: false, failure: { code: 'jarNotSwitched' } });
+  rmSync(join(off, old), { recursive: true });
+  expect(await start()).toEqual(done);
+  expect(jars(folder).off).toEqual([old]);
+
+  await take([]);
+  expect([await listed(), jars(folder).off]).toEqual([[], [old]]);
+  await stop();
+  expect(await start()).toEqual(done);
+  expect([await listed(), jars(folder).off]).toEqual([[], []]);
+  await stop();
+});
+
+test("renames the user's own jars whose names loaders ignore", async () => {
+  const required_mods = [
+    { type: 'mod', source: 'modrinth', id: 'lamps', name: 'Lamps', fileName: 'Lamps.jar' },
+  ];
+  const folder = await setup.addServer('capitals', { serverType: 'fabric', required_mods });
+  mkdirSync(join(folder, 'mods'));
+  for (const name of ['LAMPS.JAR', 'OWN.JAR']) writeFileSync(join(folder, 'mods', name), '');
+  await sync('capitals');
+  expect(jars(folder).on).toEqual(['Lamps.jar', 'OWN.jar']);
+  expect((await recordOf('capitals')).required_mods?.map(({ fileName }) => fileName)).toEqual(
+    jars(folder).on,
+  );
+});
+
 test('adds the file names of a modpack and its file for players', async () => {
   const pack = {
     type: 'modpack',

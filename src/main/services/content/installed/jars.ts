@@ -1,13 +1,34 @@
 import { join } from 'node:path';
+import { digestOf } from '#node/download';
 import { FailureError } from '#node/failure';
+import { gameRunningIn } from '#node/game-process';
 import { checkJar } from '#node/jar-identity';
-import { isJar } from '#shared/rules/file-names';
+import { isJar, withJarEnding } from '#shared/rules/file-names';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
-import type { ServerChange } from '#shared/types/server-record';
+import type { ContentSwitch } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { isServerFolderLocked, readServerList, updateServerInList } from '../../servers/list';
-import { addJar, hasJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
-import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
+import {
+  addJar,
+  hasJar,
+  jarName,
+  moveJar,
+  type PresentJars,
+  readContentRecord,
+  readJars,
+  renameJar,
+  settledJars,
+} from './folders';
+import {
+  fileOf,
+  isLeaving,
+  jarsToSwitch,
+  reconciled,
+  rowsOf,
+  withFollowed,
+  withLoaderApi,
+  withSwitched,
+} from './lists';
 import { checkNoSameJar, withFreeName } from './same-jars';
 import { type ChangingServer, checkFolderIsFree, findContentServer, withJarLock } from './server';
 
@@ -33,21 +54,87 @@ export async function finishRemovals(): Promise<void> {
   }
 }
 
+/**
+ * Moves the jars of mods and plugins that another member has switched on or off. Throws if a jar cannot be moved, for
+ * example because the running game has it open. The next call tries again.
+ */
+async function moveSwitchedJars({ record, serverPath, kind }: ChangingServer): Promise<void> {
+  const { pendingSwitches = [], multihostSetupPending } = record;
+  if (pendingSwitches.length === 0 || multihostSetupPending) return; // the folder is not filled yet
+  const jars = await readJars(serverPath, kind);
+  const { jars: installed } = await readContentRecord(serverPath);
+  const followed: ContentSwitch[] = [];
+  let failure: FailureError | undefined;
+  for (const one of pendingSwitches) {
+    const names = jarsToSwitch(record, kind, one, jars, installed);
+    try {
+      for (const name of names) await moveJar(serverPath, kind, name, one.enabled);
+      followed.push(one);
+    } catch (cause) {
+      const values = { file: names.join(', '), folder: serverPath };
+      failure = new FailureError('jarNotSwitched', values, { cause });
+    }
+  }
+  await updateServerInList(record.id, (now) => withFollowed(now, followed));
+  if (failure) throw failure;
+}
+
+/** Follows the choices of other members, which are in the record already. */
+export async function followSwitches(serverId: string): Promise<void> {
+  const { kind, record } = await findContentServer(serverId);
+  if (kind && record.pendingSwitches) await withJarLock(serverId, moveSwitchedJars);
+}
+
+/** Gives the user's own files the names that loaders accept: they ignore "LAMPS.JAR". */
+async function renameOwnJars({ record, serverPath, kind }: ChangingServer): Promise<void> {
+  const { active } = await readJars(serverPath, kind);
+  const { jars: installed } = await readContentRecord(serverPath);
+  const ignored = active.filter(
+    (name) => !name.endsWith('.jar') && !installed.some(({ path }) => path === `${kind}/${name}`),
+  );
+  if (ignored.length === 0 || (await gameRunningIn(serverPath))) return;
+  const listed = rowsOf(record, kind).map(fileOf);
+  for (const name of ignored) {
+    const isSame = (other: string) => other.endsWith('.jar') && other.toLowerCase() === name.toLowerCase();
+    if (!active.some(isSame)) {
+      await renameJar(serverPath, kind, name, listed.find(isSame) ?? withJarEnding(name));
+    }
+  }
+}
+
+/** The jars of a server without those that the application is installing or deleting. */
+async function readSettledJars({ record, serverPath, kind }: ChangingServer): Promise<PresentJars> {
+  const content = await readContentRecord(serverPath);
+  const jars = settledJars(await readJars(serverPath, kind), kind, content);
+  const leaving = new Set<string>();
+  for (const { path, sha512 } of content.jars.filter((jar) => isLeaving(record, kind, jar))) {
+    const places = [path, path.replace('/', '-disabled/')].map((place) => digestOf(join(serverPath, place)));
+    // A file that the user has changed stays.
+    if ((await Promise.all(places)).includes(sha512)) leaving.add(jarName(path));
+  }
+  const isStaying = (name: string) => !leaving.has(name);
+  return { active: jars.active.filter(isStaying), disabled: jars.disabled.filter(isStaying) };
+}
+
 /** Updates the record to the jars in the folder. */
 async function syncJars(serverId: string, server: ChangingServer): Promise<void> {
+  const { serverPath, kind } = server;
   await finishRemoval(server);
-  const { record, serverPath, kind } = server;
-  const content = await readContentRecord(serverPath);
-  const { jars: installed } = content;
-  const jars = settledJars(await readJars(serverPath, kind), kind, content);
+  const warn = (error: unknown) => console.warn(`[Mods] Not all jars of ${serverId} were moved:`, error);
+  await moveSwitchedJars(server).catch(warn);
+  await renameOwnJars(server).catch(warn);
+  const { record } = await findContentServer(serverId);
+  const { jars: installed } = await readContentRecord(serverPath);
+  const jars = await readSettledJars({ ...server, record });
   if (!reconciled(record, kind, jars, installed)) return;
   await updateServerInList(serverId, (server) => reconciled(server, kind, jars, installed) ?? {});
 }
 
 /** Updates the record before the list is shown, unless the folder is locked. */
 export async function syncServerModFilesInternal(serverId: string): Promise<void> {
-  const { kind } = await findContentServer(serverId);
-  if (kind && !isServerFolderLocked(serverId))
+  const { kind, record } = await findContentServer(serverId);
+  // The folder of a shared server is empty until its first start.
+  if (kind && !isServerFolderLocked(serverId) && !record.multihostSetupPending)
     await withJarLock(serverId, (server) => syncJars(serverId, server));
 }
 
@@ -94,22 +181,6 @@ export const toggleServerMod = (serverId: string, fileName: string, enable: bool
       throw error;
     });
     await updateServerInList(serverId, (current) => withSwitched(current, kind, name, enable));
-  });
-
-/**
- * Enables and disables jars as in a list from another member. Call this before the record changes: otherwise the next
- * scan of the folder would undo the member's choice for everyone.
- */
-export const followSwitches = (serverId: string, list: ServerChange): Promise<void> =>
-  withJarLock(serverId, async ({ record, serverPath, kind }) => {
-    const { active, disabled } = await readJars(serverPath, kind);
-    for (const row of rowsOf({ ...record, ...list }, kind)) {
-      const name = fileOf(row);
-      const isActive = active.includes(name);
-      const isThere = isActive || disabled.includes(name);
-      if (typeof row.enabled !== 'boolean' || row.enabled === isActive || !isThere) continue;
-      await moveJar(serverPath, kind, name, row.enabled);
-    }
   });
 
 export const importServerModFiles = (serverId: string, paths: readonly string[] = []): Promise<void> =>

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { belongsToGeyser } from '#shared/rules/geyser-compatibility';
 import {
   type ContentRow,
@@ -9,10 +10,17 @@ import {
 } from '#shared/rules/installed-content';
 import { isApiOfOtherGame, isLoaderApi, LOADER_APIS } from '#shared/rules/loader-apis';
 import { FIXED_GEYSER_PLUGIN_ROWS, isGeyserPlugin } from '#shared/rules/paper-plugins';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ContentToAdd } from '#shared/types/content';
 import type { InstalledJar } from '#shared/types/content-record';
 import type { ContentKey } from '#shared/types/contract/content/installed';
-import type { RequiredModRow, SelectedPlugin, ServerChange, StoredServer } from '#shared/types/server-record';
+import type {
+  ContentSwitch,
+  RequiredModRow,
+  SelectedPlugin,
+  ServerChange,
+  StoredServer,
+} from '#shared/types/server-record';
 import type { ContentKind, PresentJars } from './folders';
 
 /*
@@ -111,6 +119,20 @@ export function withLoaderApi(
   return putRow(required_mods, present as RequiredModRow, isSameMod) as readonly RequiredModRow[];
 }
 
+/** Whether the next start deletes an installed jar, because the list no longer names it. */
+export function isLeaving(server: StoredServer, kind: ContentKind, jar: InstalledJar): boolean {
+  const [folder, file = ''] = jar.path.split('/');
+  if (folder !== kind || !jar.isListed || isLoaderApi(jar)) return false;
+  const key = { source: jar.source, id: jar.projectId ?? '' };
+  const rows = rowsOf(server, kind);
+  const isNamed = rows
+    .filter(serverModListEntry)
+    .some((row) => isSameContent(keyOf(row), key) || fileOf(row).toLowerCase() === file.toLowerCase());
+  // Without a list, the start deletes nothing. For mods, an empty one counts as none.
+  const isListKnown = kind === 'plugins' ? server.selectedPlugins !== undefined : rows.length > 0;
+  return !isNamed && isListKnown;
+}
+
 /**
  * Updates a list to the existing jars; undefined if nothing changes. Entries from a catalogue stay without their file,
  * because the next start downloads it. Until then, an older installed build belongs to the same entry. Disabled entries
@@ -126,18 +148,21 @@ export function reconciled(
   const jars = { active, disabled };
   const known = (kind === 'mods' && withLoaderApi(server, jars, installed)) || listed;
   const present = new Set([...active, ...disabled]);
+  /** The jar is still in the other folder, perhaps because the running game has it open. */
+  const isPending = (row: ContentRow) => isOneOf(server.pendingSwitches ?? [], keyOf(row));
   const named = new Set(known.filter((row) => !isCustom(row)).map(fileOf));
   const rows = known.map((row) => {
     if (isCustom(row) || present.has(fileOf(row))) return row;
     const isOff = row.enabled === false;
+    const candidates = isPending(row) ? present : new Set(isOff ? disabled : active);
     const build = installed.find(({ path, source, projectId }) => {
       const [folder, name = ''] = path.split('/');
-      const isFree = (isOff ? disabled : active).includes(name) && !named.has(name);
+      const isFree = candidates.has(name) && !named.has(name);
       return folder === kind && isFree && isSameContent(keyOf(row), { source, id: projectId ?? '' });
     });
     if (!build) return row;
     named.add(build.path.split('/').at(-1) ?? '');
-    return isOff ? withInstalledBuild(row, build) : row;
+    return isOff && !isPending(row) ? withInstalledBuild(row, build) : row;
   });
   const kept = rows.filter((row) => {
     const file = fileOf(row);
@@ -150,7 +175,7 @@ export function reconciled(
     const file = fileOf(row);
     const enabled = active.includes(file);
     // A missing `enabled` means true.
-    return !present.has(file) || enabled === (row.enabled ?? true) ? row : { ...row, enabled };
+    return !present.has(file) || isPending(row) || enabled === isOn(row) ? row : { ...row, enabled };
   });
   const found = [...present].filter((file) => !named.has(file) && file.toLowerCase() !== CONTENT_MOD);
   const after = [...seen, ...found.map((file) => customRow(file, active.includes(file), kind, server))];
@@ -158,19 +183,76 @@ export function reconciled(
   return isSame ? undefined : withRows(kind, after);
 }
 
-/** The lists with a mod or plugin enabled or disabled. */
-export const withSwitched = (
+const unlessEmpty = <Value>(list: readonly Value[]) => (list.length > 0 ? list : undefined);
+
+/** The lists with a mod or plugin enabled or disabled by the user, whose choice replaces that of another member. */
+export function withSwitched(
   server: StoredServer,
   kind: ContentKind,
   fileName: string,
   enabled: boolean,
-): ServerChange =>
-  withRows(
-    kind,
-    rowsOf(server, kind).map((row) => (fileOf(row) === fileName ? { ...row, enabled } : row)),
-  );
+): ServerChange {
+  const rows = rowsOf(server, kind);
+  const switched = rows.filter((row) => fileOf(row) === fileName);
+  return {
+    ...withRows(
+      kind,
+      rows.map((row) => (switched.includes(row) ? { ...row, enabled } : row)),
+    ),
+    pendingSwitches: withoutSwitches(server, switched.map(keyOf)),
+  };
+}
 
-const unlessEmpty = <Value>(list: readonly Value[]) => (list.length > 0 ? list : undefined);
+const isOn = (row: ContentRow | undefined): boolean => row?.enabled !== false;
+
+const isOneOf = (keys: readonly ContentKey[], key: ContentKey): boolean =>
+  keys.some((other) => isSameContent(other, key));
+
+const withoutSwitches = ({ pendingSwitches = [] }: StoredServer, done: readonly ContentKey[]) =>
+  unlessEmpty(pendingSwitches.filter((one) => !isOneOf(done, one)));
+
+/** A change of the lists by another member, with the mods and plugins that the member has switched on or off. */
+export function withSwitchesOf(server: StoredServer, change: ServerChange): ServerChange {
+  const after = { ...server, ...change };
+  const kind = serverKindOf(after.serverType)?.content;
+  if (!kind || !(FIELDS[kind] in change)) return change;
+  const before = rowsOf(server, kind);
+  const switched = rowsOf(after, kind)
+    .filter((row) => isOn(row) !== isOn(before.find((other) => isSameContent(keyOf(other), keyOf(row)))))
+    .map((row): ContentSwitch => ({ ...keyOf(row), enabled: isOn(row) }));
+  const waiting = withoutSwitches(server, switched) ?? [];
+  return { ...change, pendingSwitches: unlessEmpty([...waiting, ...switched]) };
+}
+
+/** The pending switches without those that were followed. One that has changed since is still pending. */
+export const withFollowed = (
+  { pendingSwitches = [] }: StoredServer,
+  followed: readonly ContentSwitch[],
+): ServerChange => ({
+  pendingSwitches: unlessEmpty(
+    pendingSwitches.filter((one) => !followed.some((other) => isDeepStrictEqual(one, other))),
+  ),
+});
+
+/** The names of the jars to move for a switch. The member may have another build of the mod. */
+export function jarsToSwitch(
+  server: StoredServer,
+  kind: ContentKind,
+  { enabled, ...key }: ContentSwitch,
+  { active, disabled }: PresentJars,
+  installed: readonly InstalledJar[],
+): readonly string[] {
+  const row = rowsOf(server, kind).find((one) => isSameContent(keyOf(one), key));
+  if (!row) return [];
+  const builds = installed.flatMap(({ path, source, projectId = '' }) => {
+    const [folder, name = ''] = path.split('/');
+    return folder === kind && isSameContent(key, { source, id: projectId }) ? [name] : [];
+  });
+  const names = [...new Set([fileOf(row), ...builds])];
+  if (!enabled) return names.filter((name) => active.includes(name));
+  const isThere = names.some((name) => active.includes(name));
+  return isThere ? [] : names.filter((name) => disabled.includes(name)).slice(0, 1);
+}
 
 function modRow(mod: ContentToAdd, modScope?: 'client'): RequiredModRow {
   const { source, projectId, versionId, name, slug, fileName } = mod;

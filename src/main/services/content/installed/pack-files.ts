@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { abortable, throwIfAborted, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { FailureError, knownFailureOf } from '#node/failure';
 import { isModpackRow, keyOf } from '#shared/rules/installed-content';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { updateServerInList } from '../../servers/list';
@@ -69,23 +70,33 @@ async function findClientFile(rows: Rows): Promise<number | undefined> {
 const TIMEOUT_MS = 15_000;
 
 /** Returns undefined if CurseForge fails or takes too long. */
-export async function withinTimeLimit<Found>(
-  lookup: Promise<Found>,
-  signal?: AbortSignal,
-): Promise<Found | undefined> {
+export async function withinTimeLimit<Found>(lookup: Promise<Found>): Promise<Found | undefined> {
   try {
-    return await abortable(lookup, timeLimit(TIMEOUT_MS, signal));
+    return await abortable(lookup, timeLimit(TIMEOUT_MS));
   } catch (error) {
-    throwIfAborted(signal);
     console.warn('[Mods] The entries of the modpack could not be completed:', messageOf(error));
     return undefined;
   }
 }
 
+interface PlayersMods {
+  readonly requiredMods: Rows;
+  /** Why it is unknown whether the modpack has a file for players. */
+  readonly lookupFailure?: unknown;
+}
+
 /** The mods for players, with the modpack file for players if the record contains only the server file. */
-export async function alignRequiredModsCfClientPack(rows: Rows, signal?: AbortSignal): Promise<Rows> {
-  const clientFile = await withinTimeLimit(findClientFile(rows), signal);
-  return clientFile ? withClientFile(rows, clientFile) : rows;
+export async function alignRequiredModsCfClientPack(rows: Rows, signal: AbortSignal): Promise<PlayersMods> {
+  try {
+    const clientFile = await abortable(findClientFile(rows), timeLimit(TIMEOUT_MS, signal));
+    return { requiredMods: clientFile ? withClientFile(rows, clientFile) : rows };
+  } catch (cause) {
+    throwIfAborted(signal);
+    const lookupFailure = knownFailureOf(cause)
+      ? cause
+      : new FailureError('serviceSilent', { service: 'CurseForge' }, { cause });
+    return { requiredMods: rows, lookupFailure };
+  }
 }
 
 /** Adds missing modpack files to the record. Changes nothing if CurseForge is unreachable. */

@@ -76,6 +76,16 @@ export async function prepareClientPack(
   }
 }
 
+/** The names of the mods of a completely installed pack from CurseForge; undefined if there is none. */
+export async function findInstalledCurseForgePack(
+  instanceDir: string,
+): Promise<readonly string[] | undefined> {
+  const record = await readInstalledPack(instanceDir, 'manifest.json');
+  const pack = record?.vezorivarivePack;
+  const isInPlace = pack && (await isPackInPlace(instanceDir, record, pack.id));
+  return isInPlace ? modNamesOf(Object.keys(pack.files)) : undefined;
+}
+
 async function readContent(
   pack: ClientPack,
   before: PackRecord | undefined,

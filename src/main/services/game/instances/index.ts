@@ -5,7 +5,7 @@
 import { makeFolder } from '#node/paths';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
-import { prepareClientPack } from './client-pack';
+import { findInstalledCurseForgePack, prepareClientPack } from './client-pack';
 import type { ModsWanted } from './found-jars';
 import { removeClientPack, removePrepared } from './pack-record';
 import { removeOldPeerMods } from './peer-mods';
@@ -21,20 +21,26 @@ export { canJoinPeers, prepareP2PMod } from './peer-mods';
 interface ClientMods extends ModsWanted {
   readonly instanceDir: string;
   readonly requiredMods: readonly RequiredModRow[];
+  /** Why it is unknown which file of the server's modpack is for players. The installed pack then stays. */
+  readonly lookupFailure?: unknown;
 }
 
 /** Installs the mods that a server requires into its instance. Works offline when nothing has changed. */
 export async function validateClientMods(
-  { instanceDir, requiredMods, ...wanted }: ClientMods,
+  { instanceDir, requiredMods, lookupFailure, ...wanted }: ClientMods,
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<void> {
   onStage(stageOf('syncingClientMods'));
   await makeFolder(instanceDir);
   await removeOldPeerMods(instanceDir, wanted, signal);
-  const pack = requiredMods.find(({ type, modScope }) => type === 'modpack' && modScope !== 'server');
-  const names = pack ? await prepareClientPack(pack, instanceDir, wanted, onStage, signal) : [];
-  if (!pack) {
+  const packs = requiredMods.filter(({ type, modScope }) => type === 'modpack' && modScope !== 'server');
+  const pack = packs.find(({ modScope }) => modScope === 'client') ?? packs[0];
+  const installed = lookupFailure ? await findInstalledCurseForgePack(instanceDir) : undefined;
+  if (lookupFailure && !installed && !pack) throw lookupFailure;
+  const names =
+    installed ?? (pack ? await prepareClientPack(pack, instanceDir, wanted, onStage, signal) : []);
+  if (!pack && !installed) {
     await removeClientPack(instanceDir, 'modrinth.index.json');
     await removeClientPack(instanceDir, 'manifest.json');
     await removePrepared(instanceDir);

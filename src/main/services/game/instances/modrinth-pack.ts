@@ -49,7 +49,9 @@ async function fetchFile(
 }
 
 function filesOf({ files }: PackRecord): readonly ListedPackFile[] {
-  if (!Array.isArray(files)) throw new FailureError('packDamaged');
+  if (!Array.isArray(files) || !files.every((file) => Object(file) === file)) {
+    throw new FailureError('packDamaged');
+  }
   return (files as readonly IndexFile[])
     .filter(({ env }) => env?.client !== 'unsupported')
     .map((file) => {

@@ -44,10 +44,15 @@ async function readPackContent(archive: string, wanted: ModsWanted): Promise<Con
       const text = entry && (await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '');
       const record = Object(JSON.parse(text || '{}'));
       // Some tools for server packs list the paths in the archive instead.
-      if (!Array.isArray(record.files) || record.files.some((file: unknown) => typeof file === 'string')) continue;
+      if (!Array.isArray(record.files) || record.files.some((file: unknown) => typeof file === 'string'))
+        continue;
       const content = contentFor(name, wanted);
       const places = content.overridesOf(record);
-      return { ...content, record, overridesOf: () => places.map((place) => (path) => place(innerPath(path))) };
+      return {
+        ...content,
+        record,
+        overridesOf: () => places.map((place) => (path) => place(innerPath(path))),
+      };
     }
     const placing = (path: string) => {
       const inner = innerPath(path);

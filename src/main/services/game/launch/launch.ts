@@ -150,8 +150,8 @@ export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<
   throwIfAborted(signal);
   launch.instanceDir = instanceDir;
   const rows = Array.isArray(options.requiredMods) ? options.requiredMods : [];
-  const requiredMods = await alignRequiredModsCfClientPack(rows, signal);
-  await validateClientMods({ ...wanted, serverPath, instanceDir, requiredMods }, onStage, signal);
+  const mods = await alignRequiredModsCfClientPack(rows, signal);
+  await validateClientMods({ ...wanted, ...mods, serverPath, instanceDir }, onStage, signal);
 }
 
 const DEFAULT_PORT = 25565;
