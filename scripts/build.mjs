@@ -74,7 +74,10 @@ const BUILDERS = {
     removeOld(join(dist, 'chunks'));
     await build({
       ...nodeBuild,
-      entryPoints: { main: 'src/main/index.ts' },
+      entryPoints: {
+        main: 'src/main/index.ts',
+        'windows-helper': 'src/main/shell/windows-helper/index.ts',
+      },
       outdir: dist,
       splitting: true,
       chunkNames: 'chunks/[name]-[hash]',

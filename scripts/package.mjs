@@ -5,6 +5,7 @@ import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { buildStale } from './build.mjs';
 import { productName, root, version, writeApplication } from './packaging/application.mjs';
+import { checkNeeds } from './packaging/binaries.mjs';
 import { feedName, writeFeed } from './packaging/feed.mjs';
 import { findDebianPacker, findRuntime, packAppImage, packDebian, packFolder } from './packaging/linux.mjs';
 import { packMac } from './packaging/macos.mjs';
@@ -49,6 +50,9 @@ const PACKAGES = {
   mac: [{ kind: 'brew', ending: '.zip', pack: packMac, isSigned: true }],
 };
 
+/** Without this one, friends join through tunnels or the home network only. */
+const MODULES_TO_DO_WITHOUT = ['node_datachannel.node'];
+
 const nameStart = (system) => `${productName}-${version}-${system}`;
 
 /**
@@ -82,6 +86,7 @@ export async function makePackages({
     const application = join(place, productName);
     const absent = await writeApplication(application, { system, kind, build, usesOwnNode, cache });
     for (const program of absent) missing.add(program);
+    for (const need of checkNeeds(application, MODULES_TO_DO_WITHOUT)) missing.add(`${need}, on ${system}`);
     const installed = megabytes(sizeOf(application));
     await pack({ application, file, arch: SYSTEMS[system].arch, work: place, ...needed });
     rmSync(place, { recursive: true });

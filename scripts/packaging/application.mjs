@@ -21,13 +21,6 @@ export const { productName, version, description } = JSON.parse(
 
 const lock = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages;
 
-/** Packages with compiled code cannot be bundled: the package, followed by its binaries for each system. */
-const NATIVE = [
-  ['@napi-rs/keyring', '@napi-rs/keyring-'],
-  ['node-datachannel', '@node-datachannel/'],
-];
-/** Dependencies of those packages. */
-const NEEDED = ['detect-libc'];
 const isRunnable = (path) =>
   statSync(path).isDirectory()
     ? !/\/(src|types)$/.test(path)
@@ -47,11 +40,9 @@ function copyPackage(from, folder, name) {
   });
 }
 
-async function addNativePackages(folder, system, sources) {
-  for (const name of [...NATIVE.map(([main]) => main), ...NEEDED]) {
-    copyPackage(join(root, 'node_modules', name), folder, name);
-  }
-  for (const name of NATIVE.map(([, start]) => start + SYSTEMS[system].native)) {
+/** Compiled code cannot be bundled. */
+async function addModules(folder, system, sources) {
+  for (const name of SYSTEMS[system].modules) {
     const installed = join(root, 'node_modules', name);
     const known = { name, ...lock[`node_modules/${name}`] };
     copyPackage(existsSync(installed) ? installed : await npmPackage(known, sources), folder, name);
@@ -137,7 +128,7 @@ export async function writeApplication(folder, { system, kind, build, ...sources
   const metadata = { name: 'vezorivarive', productName, version, type: 'module', installation: kind };
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(metadata, null, 2)}\n`);
   writeLicenses(join(folder, 'LICENSES.txt'), { root, lock, productName });
-  await addNativePackages(folder, system, sources);
+  await addModules(folder, system, sources);
   await addNode(folder, system, sources);
   if (SYSTEMS[system].family !== 'win') {
     writeFileSync(join(folder, 'vezorivarive'), START_SCRIPT, { mode: 0o755 });

@@ -8,6 +8,7 @@ InstallDir "$LOCALAPPDATA\Programs\${NAME}"
 RequestExecutionLevel user
 SetCompressor /SOLID lzma
 BrandingText "${NAME} ${VERSION}"
+!addplugindir "${PLUGINS}"
 !include "MUI2.nsh"
 !include "FileFunc.nsh"
 !define MUI_ICON "${ICON}"
@@ -24,6 +25,7 @@ VIAddVersionKey "FileVersion" "${VERSION}"
 VIAddVersionKey "LegalCopyright" "${NAME}"
 
 Var isUpdate
+Var lock
 Var starts
 Var arguments
 
@@ -73,12 +75,26 @@ again:
 done:
 FunctionEnd
 
+; Ends the time in which the launcher leaves the start of the application to this installer.
+Function unlock
+  FileClose $lock
+  Delete "$INSTDIR.lock"
+  IfFileExists "$INSTDIR.wanted" 0 done
+  Delete "$INSTDIR.wanted"
+  StrCmp $starts 1 done
+  StrCpy $starts 1
+  StrCpy $arguments ""
+done:
+FunctionEnd
+
 Function skipWhenUpdating
   StrCmp $isUpdate 1 0 +2
   Abort
 FunctionEnd
 
 Section
+  CreateDirectory "$INSTDIR.new"
+  FileOpen $lock "$INSTDIR.lock" w
   RMDir /r "$INSTDIR.new"
   SetOutPath "$INSTDIR.new"
   ClearErrors
@@ -107,6 +123,7 @@ place:
 failed:
   DeleteRegValue HKCU "${RUN_ONCE}" "${NAME}"
   RMDir /r "$INSTDIR.new"
+  Call unlock
   StrCmp $starts 1 0 +2
   Exec '"$INSTDIR\${NAME}.exe" $arguments'
   Abort "$(notInstalled)"
@@ -126,6 +143,7 @@ placed:
   WriteRegDWORD HKCU "${REGISTRY}" "EstimatedSize" ${KILOBYTES}
   WriteRegDWORD HKCU "${REGISTRY}" "NoModify" 1
   WriteRegDWORD HKCU "${REGISTRY}" "NoRepair" 1
+  Call unlock
   StrCmp $isUpdate 1 0 done
   SetAutoClose true
   StrCmp $starts 1 0 done

@@ -12,6 +12,7 @@ import { dirname, join, relative } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { ZipFile } from 'yazl';
 import { productName, root, version } from './application.mjs';
+import { findUnsigned, OLDEST_MACOS } from './binaries.mjs';
 import { signProgram } from './run.mjs';
 
 const PROCESSORS = { arm64: 'arm64', x64: 'x86_64' };
@@ -36,7 +37,7 @@ const propertiesFor = (arch) => `<?xml version="1.0" encoding="UTF-8"?>
   <key>CFBundleShortVersionString</key><string>${version}</string>
   <key>CFBundleVersion</key><string>${version}</string>
   <key>CFBundleIconFile</key><string>icon</string>
-  <key>LSMinimumSystemVersion</key><string>13.5</string>
+  <key>LSMinimumSystemVersion</key><string>${OLDEST_MACOS}</string>
   <key>LSArchitecturePriority</key><array><string>${PROCESSORS[arch]}</string></array>
   <key>NSHighResolutionCapable</key><true/>
   <key>NSLocalNetworkUsageDescription</key><string>${HOME_NETWORK.en}</string>
@@ -104,6 +105,8 @@ export async function packMac({ application, file, arch, work }) {
     writeFileSync(program, script);
     chmodSync(program, 0o755);
   }
+  // The signature of a bundle covers only its main program.
+  for (const each of findUnsigned(bundle)) await signProgram(each);
   await signProgram(join(bundle, `${productName}.app`));
 
   const zip = new ZipFile();

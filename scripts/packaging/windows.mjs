@@ -1,7 +1,9 @@
 import { spawnSync } from 'node:child_process';
+import { cpSync, mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { productName, root, version } from './application.mjs';
+import { findUnsigned } from './binaries.mjs';
 import { run, signer, signProgram } from './run.mjs';
 import { sizeOf } from './sizes.mjs';
 
@@ -12,8 +14,8 @@ export const findInstallerMaker = () =>
 /** On Linux, the installer maker accepts paths with accents only in a Unicode locale. */
 const env = process.platform === 'linux' ? { ...process.env, LC_ALL: 'C.UTF-8' } : process.env;
 
-/** @param {{ application: string, file: string, makensis: string, args?: readonly string[] }} options */
-export async function packWindows({ application, file, makensis, args = [] }) {
+/** @param {{ application: string, file: string, makensis: string, work: string, args?: readonly string[] }} options */
+export async function packWindows({ application, file, makensis, work, args = [] }) {
   const scripts = dirname(fileURLToPath(import.meta.url));
   const make = async (script, out, more = {}) => {
     const names = {
@@ -25,14 +27,23 @@ export async function packWindows({ application, file, makensis, args = [] }) {
       ...more,
     };
     const defined = Object.entries(names).map(([name, value]) => `-D${name}=${value}`);
-    await run(makensis, ['-V2', '-WX', ...defined, ...args, join(scripts, script)], { env });
-    await signProgram(out);
+    return run(makensis, ['-V4', '-WX', ...defined, ...args, join(scripts, script)], { env });
   };
-  await make('launcher.nsi', join(application, `${productName}.exe`));
+  const { stdout } = await make('launcher.nsi', join(application, `${productName}.exe`));
+  // Windows may block unsigned libraries, so those of the installer maker are signed like all others.
+  const plugins = [...stdout.matchAll(/^Processing default plugins: "(.+)[\\/]\*\.dll"/gm)].at(-1)?.[1] ?? '';
+  const signedPlugins = join(work, 'plugins');
+  mkdirSync(signedPlugins);
+  cpSync(join(plugins, 'nsDialogs.dll'), join(signedPlugins, 'nsDialogs.dll'));
+  cpSync(join(plugins, 'System.dll'), join(application, 'launcher.dll'));
+  for (const each of [...findUnsigned(application), ...findUnsigned(signedPlugins)]) await signProgram(each);
+
   await make('installer.nsi', file, {
     APPLICATION: application,
+    PLUGINS: signedPlugins,
     SCHEME: 'vezorivarive',
     KILOBYTES: Math.ceil(sizeOf(application) / 1024),
     ...(signer() ? { SIGNER: signer() } : {}), // signs the uninstaller, which only exists inside the installer
   });
+  await signProgram(file);
 }

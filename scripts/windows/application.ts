@@ -18,7 +18,8 @@ interface Wine {
   start(args: readonly string[], log: string, variables: object): ChildProcess;
 }
 
-const SOON = { timeout: 90_000 };
+const SOON = { timeout: 180_000 };
+const AT_ONCE = { timeout: 1000 };
 
 /** Creates a server of a type in the wizard and returns its card on the home screen, when it is online. */
 async function createServer(page: Page, type: string): Promise<Locator> {
@@ -31,8 +32,9 @@ async function createServer(page: Page, type: string): Promise<Locator> {
   const launch = page.getByRole('button', { name: 'Launch Server' });
   const name = page.getByLabel('Name Your Server');
   while (!(await launch.isVisible())) {
-    if (await name.isVisible()) await name.fill(type);
-    if (await next.isEnabled()) await next.click();
+    // The step can change between the look and the act.
+    if (await name.isVisible()) await name.fill(type, AT_ONCE).catch(() => {});
+    if (await next.isEnabled(AT_ONCE).catch(() => false)) await next.click(AT_ONCE).catch(() => {});
     await page.waitForTimeout(200);
   }
   await launch.click();

@@ -7,6 +7,8 @@ import { setUp } from '../setup.mjs';
 
 const FOLDERS = ['src/node', 'mc_server/src', 'src/main'];
 const APPLICATION = 'scripts/windows/application.ts';
+/** The others run without a screen, because the browser of Linux shows their windows. */
+const ON_SCREEN = 'src/main/shell/windows-helper/windows-helper.test.ts';
 const MAX_PARALLEL = 4;
 const TIMEOUT_MS = 10 * 60_000;
 
@@ -28,7 +30,7 @@ if (spawnSync('wine', ['--version']).status !== 0) {
   process.exit(1);
 }
 setUp('tests');
-const { startWine } = await import('./wine.mjs'); // needs the packages
+const { startScreen, startWine } = await import('./wine.mjs'); // needs the packages
 rmSync(out, { recursive: true, force: true });
 
 const wanted = process.argv.slice(2);
@@ -92,10 +94,10 @@ const [wine] = await Promise.all([
 ]);
 
 /** The failures of a test file. */
-async function failuresOf(test) {
+async function failuresOf(test, computer = wine) {
   const built = builtOf(test);
   const variables = { LEFT_OUT: JSON.stringify(leftOutOf(test)) };
-  const child = wine.start([join(here, 'run-test.mjs'), built], `${built}.log`, variables);
+  const child = computer.start([join(here, 'run-test.mjs'), built], `${built}.log`, variables);
   const timer = setTimeout(() => child.kill(), TIMEOUT_MS);
   await new Promise((resolve) => child.on('close', resolve));
   clearTimeout(timer);
@@ -112,11 +114,21 @@ function report(test, failures) {
 for (const file of Object.values(LEFT_OUT).flatMap(Object.keys)) {
   if (!existsSync(file)) report(file, ['There is no such file to leave out.']);
 }
-const waiting = [...tests];
+const waiting = tests.filter((test) => test !== ON_SCREEN);
 const work = async () => {
   for (let test = waiting.shift(); test; test = waiting.shift()) report(test, await failuresOf(test));
 };
 await Promise.all(Array.from({ length: MAX_PARALLEL }, work));
+if (tests.includes(ON_SCREEN)) {
+  const screen = await startScreen();
+  if (!screen)
+    console.log(`Please install Xvfb for ${ON_SCREEN}. On Debian and Ubuntu: sudo apt install xvfb`);
+  else {
+    const computer = await startWine(join(out, 'wine-on-screen'), join(root, 'dist/packages/cache'), screen);
+    report(ON_SCREEN, await failuresOf(ON_SCREEN, computer));
+    computer.end();
+  }
+}
 if (isWanted(APPLICATION)) {
   const { tryApplication } = await import(builtOf(APPLICATION));
   const trial = tryApplication(wine, join(out, 'application.log'));

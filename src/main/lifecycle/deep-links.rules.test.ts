@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
+import { argumentsOf } from '../application';
 import type { ShellWindow } from '../shell';
 import { DeepLinks, extractDeepLinkFromArgv } from './deep-links';
 
@@ -8,6 +9,11 @@ const LINK = 'vezorivarive://auth-callback#code=1';
 it('finds the deep link on a command line', () => {
   expect(extractDeepLinkFromArgv(['--hidden', LINK])).toBe(LINK);
   expect(extractDeepLinkFromArgv(['--hidden', 'https://example.com'])).toBeUndefined();
+});
+
+it('obeys no switches that a link has brought', () => {
+  expect(argumentsOf(['--hidden', LINK, '--user-data=C:\\Elsewhere'])).toEqual(['--hidden', LINK]);
+  expect(argumentsOf(['--hidden', '--user-data=C:\\Own'])).toEqual(['--hidden', '--user-data=C:\\Own']);
 });
 
 it('queues links until a page listens, and ignores a link that is repeated at once', () => {

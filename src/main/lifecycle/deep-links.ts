@@ -1,15 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { LINK_SCHEME } from '../application';
 import { sendToWindow } from '../channels';
 import type { ShellWindow } from '../shell';
 
-export const DEEP_LINK_SCHEME = 'vezorivarive';
-
 /** The first link of our scheme on a command line. */
 export function extractDeepLinkFromArgv(argv: readonly string[] | undefined): string | undefined {
-  return argv?.find(
-    (argument) => typeof argument === 'string' && argument.startsWith(`${DEEP_LINK_SCHEME}:`),
-  );
+  return argv?.find((argument) => typeof argument === 'string' && argument.startsWith(`${LINK_SCHEME}:`));
 }
 
 /** Some systems deliver one click twice within a moment. */
@@ -51,7 +48,7 @@ export class DeepLinks {
 
   #withoutTokens(url: string): string {
     if (!url.includes('refresh_token=')) return url;
-    const replacement = `${DEEP_LINK_SCHEME}://auth-callback?link=${randomUUID()}`;
+    const replacement = `${LINK_SCHEME}://auth-callback?link=${randomUUID()}`;
     this.#linksWithTokens.set(replacement, url);
     return replacement;
   }

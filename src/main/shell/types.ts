@@ -186,11 +186,13 @@ export interface Desktop {
   registerUrlScheme(scheme: string, program: string): Promise<void>;
   /** Starts a program at login; without an item, no longer. Windows and macOS only. */
   setLoginItem(name: string, item: LoginItem | undefined): Promise<void>;
+  /** Whether the system starts the program at login. The user can also change that in the system's own settings. */
+  isLoginItemOn(name: string): Promise<boolean>;
   /**
    * Calls the listener with power events. The session's end waits for the application's end; Windows shows
-   * the user `reasonToWait` if that takes long.
+   * the user `reasonToWait` if that takes long. `unheard` is called when that is not possible on this computer.
    */
-  onPower(listener: (event: PowerEvent) => void, reasonToWait: string): () => void;
+  onPower(listener: (event: PowerEvent) => void, reasonToWait: string, unheard?: () => void): () => void;
   /** Reads a shortcut. Undefined on other systems than Windows. */
   readShortcut(path: string): Promise<ShortcutFile | undefined>;
   writeShortcutIcon(path: string, icon: string, iconIndex: number): Promise<void>;

@@ -22,14 +22,15 @@ export function createDesktop(platform: NodeJS.Platform = process.platform): Des
     openPath: async (path) => (await adapter()).openPath(path),
     registerUrlScheme: async (scheme, program) => (await adapter()).registerUrlScheme(scheme, program),
     setLoginItem: async (name, item) => (await adapter()).setLoginItem(name, item),
+    isLoginItemOn: async (name) => (await adapter()).isLoginItemOn(name),
     readShortcut: async (path) => (await adapter()).readShortcut(path),
     writeShortcutIcon: async (path, icon, index) => (await adapter()).writeShortcutIcon(path, icon, index),
-    onPower(listener, reasonToWait) {
+    onPower(listener, reasonToWait, unheard) {
       let stop: (() => void) | undefined;
       let stopped = false;
       adapter().then(
         (desktop) => {
-          if (!stopped) stop = desktop.onPower(listener, reasonToWait);
+          if (!stopped) stop = desktop.onPower(listener, reasonToWait, unheard);
         },
         (error) => console.error("[Desktop] Could not load the desktop's implementation:", error),
       );

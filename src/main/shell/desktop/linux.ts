@@ -26,6 +26,10 @@ export function createLinuxDesktop(): Desktop {
     return showFirst(fileDialogs(options), end.signal);
   };
 
+  const refuseLoginItem = async () => {
+    throw new Error('On Linux, programs that start at login are files in the autostart folder');
+  };
+
   return {
     createTray: (options) => createTray(options, end.signal),
     chooseFiles,
@@ -34,9 +38,8 @@ export function createLinuxDesktop(): Desktop {
     openLink,
     openPath,
     registerUrlScheme,
-    setLoginItem: async () => {
-      throw new Error('On Linux, programs that start at login are files in the autostart folder');
-    },
+    setLoginItem: refuseLoginItem,
+    isLoginItemOn: refuseLoginItem,
     onPower: (listener) => {
       const stop = new AbortController();
       onPower(listener, AbortSignal.any([stop.signal, end.signal]));

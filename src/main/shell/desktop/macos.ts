@@ -23,6 +23,8 @@ export function createMacDesktop({
 } = {}): Desktop {
   const tool = (name: string, ...args: readonly string[]) => runTool(join(root, 'usr', 'bin', name), args);
 
+  const agentPath = (name: string) => join(home, 'Library', 'LaunchAgents', `${loginLabel(name)}.plist`);
+
   /** Signing needs Apple's developer tools. Without them, macOS would offer to install them at each attempt. */
   async function sign(bundle: string): Promise<void> {
     try {
@@ -69,8 +71,9 @@ export function createMacDesktop({
       await replaceFile(source, script); // written last, so that an incomplete bundle is built again
     },
 
+    isLoginItemOn: async (name) => existsSync(agentPath(name)),
     async setLoginItem(name, item) {
-      const path = join(home, 'Library', 'LaunchAgents', `${loginLabel(name)}.plist`);
+      const path = agentPath(name);
       if (!item) return rm(path, { force: true });
       const agent = launchAgent(item);
       // Only when changed, because macOS notifies the user of each new file.

@@ -10,13 +10,25 @@ import { runTool } from '../native/run';
 import { addText, linkCommand, startCommand, systemProgram, windowsHelper } from '../native/windows';
 import type { Desktop } from '../types';
 
-const RUN_AT_LOGIN = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
+const SETTINGS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
+const RUN_AT_LOGIN = `${SETTINGS}\\Run`;
+/** What the user has decided about each login item in the Task Manager. */
+const LOGIN_DECISIONS = `${SETTINGS}\\Explorer\\StartupApproved\\Run`;
 
-const registry = (args: readonly string[]): Promise<void> =>
-  runTool(systemProgram('System32', 'reg.exe'), args);
+const registryTool = () => systemProgram('System32', 'reg.exe');
+const registry = (args: readonly string[]): Promise<void> => runTool(registryTool(), args);
 
-export function createWindowsDesktop(): Desktop {
-  const helper = windowsHelper;
+/** The registry tool's line about a value. Undefined when there is none. */
+async function readValue(key: string, name: string): Promise<string | undefined> {
+  const { code, stdout } = await runProgram(registryTool(), ['query', key, '/v', name]);
+  return code === 0 ? stdout : undefined;
+}
+
+async function deleteValue(key: string, name: string): Promise<void> {
+  if ((await readValue(key, name)) !== undefined) await registry(['delete', key, '/v', name, '/f']);
+}
+
+export function createWindowsDesktop(helper = windowsHelper): Desktop {
   return {
     ...desktopFunctionsOf(helper),
 
@@ -52,10 +64,15 @@ export function createWindowsDesktop(): Desktop {
     },
 
     async setLoginItem(name, item) {
-      if (item) return registry(addText(RUN_AT_LOGIN, name, startCommand(item.program, item.args)));
-      const value = [RUN_AT_LOGIN, '/v', name];
-      const { code } = await runProgram(systemProgram('System32', 'reg.exe'), ['query', ...value]);
-      if (code === 0) await registry(['delete', ...value, '/f']);
+      if (!item) return deleteValue(RUN_AT_LOGIN, name);
+      await registry(addText(RUN_AT_LOGIN, name, startCommand(item.program, item.args)));
+      await deleteValue(LOGIN_DECISIONS, name); // else an item that was switched off there would stay off
+    },
+
+    async isLoginItemOn(name) {
+      if ((await readValue(RUN_AT_LOGIN, name)) === undefined) return false;
+      const decision = await readValue(LOGIN_DECISIONS, name);
+      return !/REG_BINARY\s+0[37]/.test(decision ?? '');
     },
 
     async readShortcut(path) {

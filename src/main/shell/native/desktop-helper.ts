@@ -12,7 +12,7 @@ export interface HelperProgram {
 }
 
 export interface HelperLimits {
-  /** The time limit for the start. On Windows it includes compiling the helper. */
+  /** The time limit for the start, which a slow disk or a virus scanner can delay. */
   readonly startMs: number;
   /** The time limit for answers that do not depend on the user. */
   readonly answerMs: number;
@@ -20,7 +20,7 @@ export interface HelperLimits {
   readonly pauseMs: number;
 }
 
-const LIMITS: HelperLimits = { startMs: 120_000, answerMs: 30_000, pauseMs: 500 };
+const LIMITS: HelperLimits = { startMs: 60_000, answerMs: 30_000, pauseMs: 500 };
 const MAX_PAUSE_MS = 60_000;
 /** A helper that ran this long did not crash because of its start. */
 const STABLE_AFTER_MS = 60_000;
@@ -69,8 +69,8 @@ const asLine = (message: Details): string =>
   `${JSON.stringify(message).replace(/[\u0080-\uffff]/g, escaped)}\n`;
 
 /**
- * A helper process for functions that are available only to the system's own script language. It is started
- * at the first request, restarted when it crashes or hangs, and ended with the host.
+ * A helper process for functions of the system that Node.js does not offer. It is started at the first request, restarted
+ * when it crashes or hangs, and ended with the host.
  */
 export class DesktopHelper {
   readonly #limits: HelperLimits;

@@ -181,10 +181,11 @@ export function desktopFunctionsOf(
       await helper.ask('notify', { notification, title, body });
     },
 
-    onPower(listener, reasonToWait) {
-      helper
-        .keep('power', 'power', { reasonToWait })
-        .catch((error) => console.warn('[Desktop] Cannot follow power events:', messageOf(error)));
+    onPower(listener, reasonToWait, unheard) {
+      helper.keep('power', 'power', { reasonToWait }).catch((error) => {
+        console.warn('[Desktop] Cannot follow power events:', messageOf(error));
+        unheard?.();
+      });
       return helper.listen('power', ({ state }) => {
         const event = POWER_EVENTS.find((known) => known === state);
         if (event) listener(event);

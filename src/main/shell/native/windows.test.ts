@@ -1,5 +1,4 @@
-import { existsSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { decodePng } from '#node/png';
@@ -8,10 +7,13 @@ import { application } from '../../application';
 import { createWindowsDesktop } from '../desktop/windows';
 import type { Desktop } from '../types';
 import { createWindowSystem } from '../window-system/windows';
+import { DesktopHelper, type HelperProgram } from './desktop-helper';
 import { type Exchange, Setup } from './testing/setup';
 import { linkCommand, quoteArgument, startCommand, systemProgram } from './windows';
 
 let setup: Setup;
+let program: HelperProgram;
+let helper: DesktopHelper;
 let desktop: Desktop;
 
 beforeEach(async () => {
@@ -21,14 +23,15 @@ beforeEach(async () => {
     ['System32/reg.exe', 'System32/rundll32.exe', 'explorer.exe'].map((path) => setup.tool(path)),
   );
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  desktop = createWindowsDesktop();
+  helper = new DesktopHelper(() => program);
+  desktop = createWindowsDesktop(helper);
 });
 
 afterEach(async () => {
-  // The Windows program does not run here, but it must at least contain every request.
-  const program = await readFile(join(application.resourcesDir, 'native', 'windows.cs'), 'utf8');
+  // The real helper runs only on Windows, but it must at least know every request.
+  const desk = await readFile(join(import.meta.dirname, '../windows-helper/desk.ts'), 'utf8');
   for (const request of await setup.log()) {
-    if (request.do) expect(program).toContain(`case "${request.do}":`);
+    if (request.do) expect(desk).toContain(`case '${request.do}':`);
   }
   await desktop.close();
   vi.unstubAllEnvs();
@@ -36,8 +39,9 @@ afterEach(async () => {
   await setup.remove();
 });
 
-const play = async (...exchanges: readonly Exchange[]) =>
-  setup.program('System32/WindowsPowerShell/v1.0/powershell.exe', await setup.helper(...exchanges));
+async function play(...exchanges: readonly Exchange[]): Promise<void> {
+  program = await setup.helper(...exchanges);
+}
 
 test.each([
   ['C:\\Games\\server', '"C:\\Games\\server"'],
@@ -68,7 +72,8 @@ test('registers links and the login item, and removes the login item', async () 
   const program = 'C:\\Program Files\\App\\app.exe';
   await desktop.registerUrlScheme('vezorivarive', program);
   await desktop.setLoginItem('App & Co', undefined); // no login item exists yet
-  await desktop.setLoginItem('App & Co', { name: 'App & Co', program, args: ['--hidden'] });
+  const item = { name: 'App & Co', program, args: ['--hidden'] };
+  await desktop.setLoginItem('App & Co', item);
   const scheme = 'HKCU\\Software\\Classes\\vezorivarive';
   const links = {
     [`${scheme}\\(Default)`]: 'URL:VezorIvarive',
@@ -77,8 +82,22 @@ test('registers links and the login item, and removes the login item', async () 
   };
   const login = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run\\App & Co';
   expect(await setup.registry()).toEqual({ ...links, [login]: `"${program}" "--hidden"` });
+
+  expect(await desktop.isLoginItemOn('App & Co')).toBe(true);
+  const settings = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
+  const decide = (data: string) =>
+    runProgram(systemProgram('System32', 'reg.exe'), [
+      ...['add', `${settings}\\Explorer\\StartupApproved\\Run`, '/v', 'App & Co'],
+      ...['/d', `REG_BINARY    ${data}`, '/f'],
+    ]);
+  await decide('0300000060C7C5A5E6D4DA01'); // switched off in the Task Manager
+  expect(await desktop.isLoginItemOn('App & Co')).toBe(false);
+  await desktop.setLoginItem('App & Co', item);
+  expect(await desktop.isLoginItemOn('App & Co')).toBe(true);
+
   await desktop.setLoginItem('App & Co', undefined);
   expect(await setup.registry()).toEqual(links);
+  expect(await desktop.isLoginItemOn('App & Co')).toBe(false);
 });
 
 test('opens links and folders, and reports a missing folder', async () => {
@@ -197,13 +216,14 @@ test('reads shortcuts and changes their icon', async () => {
 test("finds the browser's window, and restores its settings after a restart of the helper", async () => {
   const found = { 'window.find': [{ pauseMs: 20 }, { ok: true, value: 65_792 }] };
   await play({ ...found, choose: [{ dies: 'gone' }] }, {});
-  const window = await createWindowSystem().find(4711, 'App v1');
+  const window = await createWindowSystem(helper).find(4711, 'App v1');
   await window?.setIcon('/icons/xmas.png');
   await window?.setMinimumSize(800, 600);
   await window?.hide();
   await window?.show();
   await expect(desktop.chooseFiles({ title: 'World', kind: 'file' })).rejects.toThrow('gone');
   const handle = { window: 65_792 };
+  const relaunch = { id: 'VezorIvarive', command: quoteArgument(application.program) };
   const care = [
     { do: 'window.adopt', ...handle },
     { do: 'window.icon', ...handle, picture: { file: '/icons/xmas.png' } },
@@ -214,7 +234,9 @@ test("finds the browser's window, and restores its settings after a restart of t
     expect(log).toEqual([
       'started',
       { do: 'window.find', process: 4711, title: 'App v1' },
-      ...care,
+      care[0],
+      { do: 'window.relaunch', ...handle, relaunch: expect.objectContaining(relaunch) },
+      ...care.slice(1),
       { do: 'window.hide', ...handle },
       { do: 'window.show', ...handle },
       expect.objectContaining({ do: 'choose' }),
@@ -222,23 +244,4 @@ test("finds the browser's window, and restores its settings after a restart of t
       ...care,
     ]);
   }, 10_000);
-});
-
-const COMPILER = '/usr/bin/mcs';
-/** A library that Mono does not include. */
-const JSON_LIBRARY = `namespace System.Web.Script.Serialization {
-  public class JavaScriptSerializer {
-    public int MaxJsonLength { get; set; }
-    public string Serialize(object value) { return null; }
-    public object DeserializeObject(string text) { return null; }
-  }
-}`;
-
-test.runIf(existsSync(COMPILER))('compiles the helper with the compiler that Windows includes', async () => {
-  const source = join(setup.dir, 'json.cs');
-  await writeFile(source, JSON_LIBRARY);
-  const helper = join(application.resourcesDir, 'native', 'windows.cs');
-  const libraries = ['-r:System.Windows.Forms.dll', '-r:System.Drawing.dll'];
-  const args = ['-langversion:5', '-target:library', `-out:${join(setup.dir, 'helper.dll')}`];
-  expect(await runProgram(COMPILER, [...args, ...libraries, source, helper])).toMatchObject({ code: 0 });
 });

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { application } from '../../application';
 import { DesktopHelper } from './desktop-helper';
 
@@ -6,19 +6,12 @@ import { DesktopHelper } from './desktop-helper';
 export const systemProgram = (...path: readonly string[]): string =>
   join(process.env.SystemRoot ?? 'C:\\Windows', ...path);
 
+/** `shell/windows-helper` is its program. */
 export const windowsHelper = new DesktopHelper(() => ({
-  command: systemProgram('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
+  command: process.execPath,
   args: [
-    '-NoLogo',
-    '-NoProfile',
-    '-NonInteractive',
-    '-STA', // dialogs need it
-    '-ExecutionPolicy',
-    'Bypass',
-    '-InputFormat',
-    'None', // otherwise PowerShell itself reads the input
-    '-File',
-    join(application.resourcesDir, 'native', 'windows.ps1'),
+    join(dirname(application.mainScript), 'windows-helper.js'),
+    join(application.resourcesDir, 'native', 'windows.manifest'),
   ],
 }));
 

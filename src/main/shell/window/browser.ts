@@ -3,7 +3,7 @@ import { messageOf } from '#node/errors';
 import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { deferred } from './deferred';
-import { DevTools } from './devtools';
+import { BrowserGoneError, DevTools } from './devtools';
 import { ANOTHER_BROWSER } from './find-browser';
 import { withTemporaryFolder } from './temporary-folder';
 
@@ -79,7 +79,7 @@ export async function startBrowser(
     ended,
     async waitUntilReady(firstResponse) {
       const early = ended.then((allOutput) => {
-        throw new Error(
+        throw new BrowserGoneError(
           `${program} ended before it showed a window. ${allOutput.trim().split('\n').at(-1)}`.trim(),
         );
       });

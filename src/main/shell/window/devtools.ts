@@ -20,6 +20,9 @@ interface Waiting {
   readonly reject: (error: Error) => void;
 }
 
+/** The browser has ended, or has closed its connection. */
+export class BrowserGoneError extends Error {}
+
 /** Splits a stream into messages, which end with a NUL byte. */
 function readMessages(stream: Readable, take: (text: string) => void): void {
   // Joined as bytes, because a chunk may end within a character.
@@ -55,7 +58,7 @@ export class DevTools {
       const handleClose = () => {
         this.#closed = true;
         for (const { method, reject } of this.#waiting.values())
-          reject(new Error(`${method}: the browser is gone`));
+          reject(new BrowserGoneError(`${method}: the browser is gone`));
         this.#waiting.clear();
         resolve();
       };
@@ -71,7 +74,7 @@ export class DevTools {
     sessionId?: string,
   ): Promise<Commands[Name]['answers']> {
     return new Promise((resolve, reject) => {
-      if (this.#closed) throw new Error(`${method}: the browser is gone`);
+      if (this.#closed) throw new BrowserGoneError(`${method}: the browser is gone`);
       const id = ++this.#lastId;
       this.#waiting.set(id, { method, resolve: resolve as Waiting['resolve'], reject });
       this.toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);

@@ -106,6 +106,18 @@ test('tries the next browser when one forbids remote control, or names it when t
   );
 });
 
+test('starts a browser again that has restarted itself after an update', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const real = findBrowsers({ ...process, exists: existsSync })[0];
+  const updated = await pretend(
+    `[ -e "$0.new" ] || { touch "$0.new"; "${real}" "$@" 3>&- 4>&- & exit 0; }; exec "${real}" "$@"`,
+  );
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('VEZORIVARIVE_BROWSER', updated);
+  const setup = await open(PAGE);
+  expect(await setup.evaluate('1 + 1')).toBe(2);
+});
+
 test('closes the browser to hide the window on Wayland, and starts another one to show it', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   // Wayland windows cannot be shown here, so the real browser runs in headless mode.

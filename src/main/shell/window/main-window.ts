@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { SerialQueue } from '#node/serial-queue';
 import { services } from '#node/services';
@@ -8,7 +9,7 @@ import { application, switchValue } from '../../application';
 import type { MainWindowOptions, NativeWindow, PageHost, ShellWindow } from '../types';
 import { type Browser, browserEnvironment, startBrowser } from './browser';
 import { deferred } from './deferred';
-import { PageSession } from './devtools';
+import { BrowserGoneError, PageSession } from './devtools';
 import { findBrowsers, profileDirOf } from './find-browser';
 import { createMinimisingWindow, Screen } from './native-window';
 import { Page } from './page';
@@ -24,6 +25,8 @@ const QUICK_EXIT_MS = 30_000;
 const EXITS_WITHOUT_PAUSE = 3;
 const FIRST_PAUSE_MS = 5000;
 const MAX_PAUSE_MS = 5 * 60_000;
+/** After its own update, a browser restarts itself once and loses the connection. */
+const PAUSES_BEFORE_RETRY_MS = [500, 1500, 3000];
 /** After more crashes of the page in one browser process, the browser is restarted. */
 const MAX_CRASHES = 3;
 
@@ -159,7 +162,7 @@ export class MainWindow implements ShellWindow {
     let failure: unknown;
     for (const program of this.#programs) {
       try {
-        const run = await this.#startWith(program);
+        const run = await this.#startRepeatedly(program);
         this.#programs = [program, ...this.#programs.filter((other) => other !== program)];
         return run;
       } catch (error) {
@@ -168,6 +171,19 @@ export class MainWindow implements ShellWindow {
       }
     }
     throw failure;
+  }
+
+  async #startRepeatedly(program: string): Promise<Run> {
+    for (const pause of PAUSES_BEFORE_RETRY_MS) {
+      try {
+        return await this.#startWith(program);
+      } catch (error) {
+        if (this.#closing || !(error instanceof BrowserGoneError)) throw error;
+        console.warn('[Window] The browser will be started again:', error.message);
+        await abortableSleep(pause);
+      }
+    }
+    return this.#startWith(program);
   }
 
   async #startWith(program: string): Promise<Run> {

@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { startLines, storedText } from '#node/desktop-entry';
+import { startLines, storedText, userEntriesFolder } from '#node/desktop-entry';
 import { runProgram } from '#node/processes';
 import { replaceFile } from '#node/safe-file';
 import { application } from '../../../application';
@@ -28,7 +27,7 @@ async function xdgMime(...args: string[]): Promise<string> {
 
 /** Makes the program the handler for links of the scheme. Does nothing if it already is. */
 export async function registerUrlScheme(scheme: string, program: string): Promise<void> {
-  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
+  const folder = userEntriesFolder();
   const path = join(folder, ENTRY);
   const entry = entryFor(scheme, program);
   const type = `x-scheme-handler/${scheme}`;

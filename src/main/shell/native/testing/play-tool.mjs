@@ -18,5 +18,6 @@ if (tool === 'reg.exe') {
     console.error('ERROR: The system was unable to find the specified registry key or value.');
     process.exitCode = 1;
   } else if (what === 'delete') delete registry[value];
+  else console.log(`\n${key}\n    ${after('/v')}    ${registry[value]}\n`);
   writeFileSync(file, JSON.stringify(registry));
 }
