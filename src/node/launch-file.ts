@@ -6,11 +6,12 @@ import { replaceFile } from './safe-file';
 
 /**
  * The original names of a modpack's start scripts, by their usual names such as "start.sh". A server with this note is
- * started by its pack's script, whatever else the script puts into the folder.
+ * started by its pack's script. Some scripts download a `server.jar`, which would otherwise start without the mods.
  */
 export type PackScripts = Readonly<Record<string, string>>;
 
-const noteIn = (folder: string) => join(folder, '.vezorivarive', 'start-scripts.json');
+/** In the folder that the members of a shared world share, because each of them starts the same script. */
+const noteIn = (folder: string) => join(folder, 'vezorivarive', 'start-scripts.json');
 
 async function readNote(folder: string): Promise<PackScripts> {
   try {

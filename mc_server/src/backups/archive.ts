@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { type FileHandle, mkdir, readdir, rm } from 'node:fs/promises';
+import { type FileHandle, readdir, rm } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { dirname, join, posix } from 'node:path';
 import { isUnfinishedBackup, nameOfBackup } from '#node/backup-files';
@@ -7,11 +7,14 @@ import { throwIfAborted } from '#node/cancellation';
 import { flushFolder } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { open, stat } from '#node/folders/disk';
-import type { BeginStep } from '#node/folders/folder-timeout';
+import { checkFolderExists, folderState } from '#node/folders/folder-state';
+import { type BeginStep, WAKE_MS } from '#node/folders/folder-timeout';
+import { makeFolder } from '#node/paths';
 import { renameWhenFree, whenFree } from '#node/safe-file';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import type { BackupType, ContentLists } from '#shared/types/control/backups';
 import { logError } from '../log';
+import { findAwayWorld } from './away-folders';
 import { readBackupDirectory } from './directory';
 import { BACKUP_MANIFEST_PATH, ManifestWriter, TOP_FOLDER } from './manifest';
 import { mapInOrder } from './map-in-order';
@@ -45,9 +48,13 @@ interface FinishedArchive {
   readonly locked: readonly string[];
 }
 
-/** Creates the backup folder if necessary, and removes unfinished archives of earlier backups. */
+/**
+ * Creates the backup folder if necessary, and removes unfinished archives of earlier backups. Throws if the folder may lie
+ * on a disconnected drive.
+ */
 export async function prepareBackupsFolder(backupsDir: string): Promise<void> {
-  await mkdir(backupsDir, { recursive: true });
+  if ((await folderState(backupsDir, WAKE_MS)) === 'deleted') await makeFolder(backupsDir);
+  else await checkFolderExists(backupsDir, WAKE_MS);
   const names = (await readdir(backupsDir)).filter(isUnfinishedBackup);
   for (const name of names) await rm(join(backupsDir, name)).catch(() => {});
   if (names.length === 0) return;
@@ -82,8 +89,8 @@ export async function createBackupArchive(
     beginAccess();
     throwIfMixed(options); // the game may have written after the last read
     const isMixed = options.signal?.aborted || undefined;
-    const isWorldless = (await findWorldOutside(serverDir)) !== undefined || undefined;
-    path = join(backupsDir, nameOfBackup(begunAt, type, { isMixed, isWorldless }));
+    const isWorldless = Boolean((await findWorldOutside(serverDir)) ?? (await findAwayWorld(serverDir)));
+    path = join(backupsDir, nameOfBackup(begunAt, type, { isMixed, isWorldless: isWorldless || undefined }));
     await renameWhenFree(aside, path);
   } catch (error) {
     await rm(aside, { force: true }).catch(() => {});

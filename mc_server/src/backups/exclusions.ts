@@ -63,6 +63,10 @@ const BEDROCK_WORLD_DATA = /^worlds\/[^/]+\/db\//;
 /** The possible folders of a world with this name, by edition. */
 export const worldFolders = (world: string): readonly string[] => [`${world}/`, `worlds/${world}/`];
 
+/** A world folder with those of its other dimensions, which some servers keep beside it. */
+export const dimensionFolders = (folder: string): readonly string[] =>
+  ['', '_nether', '_the_end'].map((dimension) => `${folder.replace(/\/$/, '')}${dimension}/`);
+
 /** Whether a folder is the world's folder or contains it. Some file systems ignore upper and lower case. */
 const isOrContainsWorld = (world: string, path: string): boolean =>
   path.endsWith('/') &&

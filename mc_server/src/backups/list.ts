@@ -1,8 +1,9 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { backupsIn, describeBackup, hasDefaultName, isSoundBackup } from '#node/backup-files';
-import { checkFolderExists } from '#node/folders/folder-state';
+import { checkFolderExists, folderState } from '#node/folders/folder-state';
 import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
+import { makeFolder } from '#node/paths';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { checkedBackupPath, resolveBackupsDir } from './backup-paths';
@@ -11,7 +12,7 @@ import { checkedBackupPath, resolveBackupsDir } from './backup-paths';
 export async function listBackupArchives(backupsRoot?: unknown): Promise<readonly BackupInfo[]> {
   const folder = resolveBackupsDir(config().serverDir, backupsRoot);
   const list = async () => {
-    await mkdir(folder).catch(() => {}); // never creates the server folder itself, whose drive may be disconnected
+    if ((await folderState(folder)) === 'deleted') await makeFolder(folder);
     return backupsIn(folder);
   };
   try {

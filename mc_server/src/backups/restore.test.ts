@@ -162,14 +162,47 @@ describe('a restore', () => {
     expect(readdirSync(folder).filter((name) => name.startsWith('.'))).toEqual([]);
   });
 
-  test('brings back a server folder that was deleted', async () => {
+  test('brings back a server folder that was deleted, but makes none in the place of its drive', async () => {
     putFiles(setup.folder, OLD_WORLD);
     const service = await setup.start();
     const backup = await setup.backUp(service);
     const old = filesIn(setup.folder);
     rmSync(setup.folder, { recursive: true });
+    expect((await setup.restore(service, backup)).body.failure.code).toBe('folderMissing');
+    expect(existsSync(setup.folder)).toBe(false);
+    putFiles(join(setup.folder, '..'), { 'other server/server.jar': '' }); // the drive is connected
     expect((await setup.restore(service, backup)).status).toBe(200);
     expect(filesIn(setup.folder)).toEqual(old);
+  });
+
+  test('waits for the disconnected drive of a linked world, which a backup reports as missing', async () => {
+    const { folder, home } = setup;
+    const drive = join(home, 'drive');
+    const world = join(drive, 'world');
+    putFiles(folder, PLUGINS);
+    putFiles(world, { 'level.dat': 'old' });
+    symlinkSync(world, join(folder, 'world'));
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
+    const old = filesIn(world);
+    renameSync(drive, join(home, 'unplugged'));
+    mkdirSync(drive);
+    const { body } = await service.post('/backups', { backupsRoot: setup.backupsRoot });
+    expect(body).toMatchObject({
+      problem: { code: 'worldDriveAway', values: { folder: world } },
+      backup: { isWorldless: true },
+    });
+    const isAway = { code: 'linkedFolderAway', values: { folder: world } };
+    const request = { backupPath: backup, backupsRoot: setup.backupsRoot };
+    for (const backupPath of [backup, body.backup.path]) {
+      expect((await service.post('/backups/check', { ...request, backupPath })).body.failure).toEqual(isAway);
+      expect((await setup.restore(service, backupPath)).body.failure).toEqual(isAway);
+    }
+    expect(readlinkSync(join(folder, 'world'))).toBe(world);
+    rmSync(drive, { recursive: true });
+    renameSync(join(home, 'unplugged'), drive);
+    expect((await setup.restore(service, backup)).status).toBe(200);
+    expect(filesIn(world)).toEqual(old);
   });
 
   test.skipIf(!canMount)('changes nothing in a read-only folder, and says so', async () => {

@@ -1,4 +1,4 @@
-import { chmod, mkdir } from 'node:fs/promises';
+import { chmod } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
 import { RESTORED_CONTENT } from '#node/backup-files';
@@ -10,14 +10,17 @@ import { rename } from '#node/folders/disk';
 import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/folders/exchange';
 import type { FileAttributes } from '#node/folders/file-thread';
 import { flushTree } from '#node/folders/flush';
+import { checkFolderExists, folderState } from '#node/folders/folder-state';
 import { type BeginStep, withStepTimeout } from '#node/folders/folder-timeout';
 import { removeTree } from '#node/folders/remove';
 import { isThere, walkTree } from '#node/folders/tree';
+import { makeFolder } from '#node/paths';
 import { isForgedInBackup } from '#shared/rules/own-files';
 import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
 import { logDebug, logError } from '../log';
+import { checkLinkedFolders } from './away-folders';
 import { findBackup } from './backup-paths';
 import { runExclusively } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
@@ -89,7 +92,9 @@ export async function checkBackupArchive({
   backupPath,
   backupsRoot,
 }: Pick<RestoreRequest, 'backupPath' | 'backupsRoot'>): Promise<void> {
-  await inspectArchive(await findBackup(config().serverDir, backupPath, backupsRoot));
+  const { serverDir } = config();
+  const { rights } = await inspectArchive(await findBackup(serverDir, backupPath, backupsRoot));
+  await checkLinkedFolders(serverDir, rights.keys());
 }
 
 /**
@@ -136,7 +141,10 @@ async function restoreUnlessCancelled(request: IdentifiedRestore, signal: AbortS
     await endInterruptedRestore(serverDir);
     throwIfAborted(signal);
     // The user may have deleted the folder and restore it for that reason.
-    const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
+    const isNew = (await folderState(serverDir)) === 'deleted';
+    if (isNew) await makeFolder(serverDir, { evenReserved: true });
+    else await checkFolderExists(serverDir);
+    await checkLinkedFolders(serverDir, rights.keys());
     const isWanted = (path: string) =>
       !leftOut.includes(path) &&
       path !== RESOURCE_PACK_COPY &&

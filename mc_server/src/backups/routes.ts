@@ -11,6 +11,7 @@ import { serializeLifecycle } from '../game';
 import { logError } from '../log';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
+import { findAwayWorld } from './away-folders';
 import { createBackup, type FinishedBackup, runExclusively } from './create';
 import { holdWorld, releaseWorld } from './hold';
 import { endInterruptedRestore } from './linked-folders';
@@ -77,6 +78,8 @@ export function registerBackupRoutes(app: FastifyInstance): void {
 async function problemOf({ backup, locked }: FinishedBackup): Promise<Failure | undefined> {
   const folder = await findWorldOutside(config().serverDir);
   if (folder) return { code: 'worldNotInBackup', values: { folder } };
+  const away = await findAwayWorld(config().serverDir);
+  if (away) return { code: 'worldDriveAway', values: { folder: away } };
   if (backup.isMixed) return { code: 'worldSavedMeanwhile', values: {} };
   return locked.length > 0 ? { code: 'filesNotInBackup', values: { files: locked.join(', ') } } : undefined;
 }

@@ -2,12 +2,13 @@ import { basename, join, posix, resolve } from 'node:path';
 import { entryPath } from '#node/archive';
 import { FailureError } from '#node/failure';
 import { readdir } from '#node/folders/disk';
+import { folderState } from '#node/folders/folder-state';
 import { isThere } from '#node/folders/tree';
 import { readServerPropertiesIn } from '#node/game-text';
 import { exists, isWithin } from '#node/paths';
 import { findLaunchFile } from '#shared/rules/launch-files';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { worldFolders } from './exclusions';
+import { dimensionFolders, worldFolders } from './exclusions';
 import { BACKUP_MANIFEST_PATH } from './manifest';
 
 /** The world folder according to the server's settings, with forward slashes. */
@@ -21,7 +22,10 @@ export async function worldNameOf(serverDir: string): Promise<string> {
 export async function findWorldOutside(serverDir: string): Promise<string | undefined> {
   const world = await worldNameOf(serverDir);
   for (const folder of worldFolders(world).map((name) => resolve(serverDir, name))) {
-    if (!isWithin(folder, resolve(serverDir)) && (await exists(join(folder, 'level.dat')))) return folder;
+    if (isWithin(folder, resolve(serverDir))) continue;
+    const state = await folderState(folder);
+    // On a disconnected drive, the world is missing in the backup too.
+    if (state === 'filled' ? await exists(join(folder, 'level.dat')) : state !== 'deleted') return folder;
   }
   return undefined;
 }
@@ -85,8 +89,7 @@ export function worldOnlyFolders({ path, names }: Archive, world: string): reado
   if (hasProgram && hasWorld) return undefined;
   const found = worldFolders(world).find((folder) => files.has(`${folder}level.dat`));
   if (!found) throw new FailureError('noBackupOfServer', { file: basename(path), world });
-  const folders = ['', '_nether', '_the_end'].map((dimension) => `${found.slice(0, -1)}${dimension}/`);
-  return folders.filter((folder) => [...files].some((name) => name.startsWith(folder)));
+  return dimensionFolders(found).filter((folder) => [...files].some((name) => name.startsWith(folder)));
 }
 
 /** The paths in a part of the server outside these folders. The part's name is empty or ends with a slash. */

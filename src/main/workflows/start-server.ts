@@ -2,7 +2,7 @@ import { FailureError } from '#node/failure';
 import type { Step } from '#node/steps';
 import { formatStage, stageOf } from '#shared/texts/stages';
 import { analyticsService } from '../services/app/analytics';
-import { listLoaderApi } from '../services/content/installed';
+import { followSwitches, listLoaderApi } from '../services/content/installed';
 import { handleTunnelExposure, writePublicAddress } from '../services/network/exposure';
 import { configureGeyser } from '../services/network/geyser';
 import { startPublicStatusPollingForServer } from '../services/network/reachability';
@@ -37,6 +37,7 @@ import {
   reportStage,
   type StartReason,
   saveGameVersion,
+  saveLoader,
   saveStart,
   sendGreeting,
   syncServerFolder,
@@ -104,9 +105,17 @@ export const startServer: readonly Step<Run>[] = [
   },
   { name: 'add Floodgate', run: addFloodgate },
   {
+    // A world that is loaded without one of its mods permanently loses the blocks of that mod.
+    name: 'follow switched mods',
+    run: ({ serverId }) => followSwitches(serverId),
+    after: ['claim shared world'],
+    onFailure: 'abort',
+    skipFor: startReasons('creation', 'crash'),
+  },
+  {
     name: 'sync server folder',
     run: syncServerFolder,
-    after: ['claim ports', 'start control service', 'add Floodgate'],
+    after: ['claim ports', 'start control service', 'add Floodgate', 'follow switched mods'],
     onFailure: 'report',
     // After a crash, the server restarts with unchanged files.
     skipFor: startReasons('crash'),
@@ -211,10 +220,11 @@ export const startServer: readonly Step<Run>[] = [
 export const serverIsOnline: readonly Step<Run>[] = [
   { name: 'forget last end', run: ({ serverId }) => forgetServerEnd(serverId), mode: 'background' },
   { name: 'save game version', run: saveGameVersion, limitMs: 2000 },
+  { name: 'save loader', run: saveLoader, after: ['save game version'], limitMs: 10_000 },
   {
     name: 'save start',
     run: saveStart,
-    after: ['save game version'],
+    after: ['save game version', 'save loader'],
     skipFor: startReasons('creation'), // a new server is not in the list yet
   },
   {

@@ -57,6 +57,9 @@ export async function moveFolder<Value>(
     await rewriteLinksForMove(source, target);
     await journal.rename(source, target);
   } catch (error) {
+    // The system names the file that it could not write, which the user does not know.
+    if (codeOf(error) === 'EROFS')
+      throw new FailureError('driveReadOnly', { path: source }, { cause: error });
     if (!COPY_INSTEAD.has(codeOf(error) ?? '')) throw error;
     return moveByCopy(journal, source, target, store);
   }

@@ -5,13 +5,18 @@ import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { folderState } from '#node/folders/folder-state';
 import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
-import { exists } from '#node/paths';
 import { DEFAULT_BACKUPS_TO_KEEP } from '#shared/rules/backup-schedule';
 import type { Failure } from '#shared/texts/failures';
 import type { BackupInfo, BackupType } from '#shared/types/control/backups';
 import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
-import { findServerWithBackupsIn, getServerRecord, isBackupUnderWay, withFolderBackupLock } from '../list';
+import {
+  checkServerFolder,
+  findServerWithBackupsIn,
+  getServerRecord,
+  isBackupUnderWay,
+  withFolderBackupLock,
+} from '../list';
 import { addStatusListener, getCachedServerStatus } from '../live';
 
 /** How long a backup waits for a server that is starting or stopping. */
@@ -71,9 +76,7 @@ export async function performBackup(
 ): Promise<BackupInfo & { readonly problem?: Failure }> {
   const server = await findServerWithFolder(serverId);
   return withFolderBackupLock(server, async () => {
-    if (!(await withFolderTimeout(server.serverPath, () => exists(server.serverPath)))) {
-      throw new FailureError('serverFolderMissing', { server: server.name, folder: server.serverPath });
-    }
+    await checkServerFolder(server);
     const folder = backupsFolderOf(server);
     const other = await findServerWithBackupsIn(folder, serverId);
     const wanted = Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP);

@@ -1,5 +1,13 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { stubTemporaryFolder } from '#node/testing/machine';
@@ -97,6 +105,66 @@ it('a damaged backup does not stop the server', async () => {
     / is damaged or incomplete and cannot be restored\. /,
   );
   expect(setup.page.statuses('busy')).toEqual(['starting', 'online']);
+});
+
+it.each<[string, (id: string) => Promise<{ readonly answer?: Promise<unknown> }>]>([
+  ['starts', async (id) => ({ answer: setup.runtime.startExistingServer(id) })],
+  [
+    'restarts',
+    async (id) => {
+      await setup.runtime.startExistingServer(id);
+      const answer = setup.runtime.restartExistingServer(id);
+      await setup.page.until(() => setup.page.statuses(id).at(-1) === 'stopping');
+      return { answer };
+    },
+  ],
+  [
+    'is about to restart after a crash',
+    async (id) => {
+      await setup.runtime.startExistingServer(id);
+      await setup.runtime.sendCommand(id, 'exit 1');
+      await setup.page.until(() => setup.page.statuses(id).at(-1) === 'offline');
+      return {};
+    },
+  ],
+])('a server that %s runs after a restore', async (what, begin) => {
+  const id = what.replaceAll(' ', '-');
+  const folder = await setup.addServer(id, { autoRestartOnCrash: true }, { saveMs: 1000 });
+  put(folder, 'house.txt', 'built');
+  const { path } = JSON.parse(String(await ask('create-backup', id)));
+  put(folder, 'house.txt', 'burnt down');
+  const { answer } = await begin(id);
+  expect(await ask('restore-backup', path, id)).toMatchObject({ success: true });
+  expect(readFileSync(join(folder, 'world', 'house.txt'), 'utf8')).toBe('built');
+  expect((await ended(id)).start).toEqual({ success: true });
+  if (answer) expect(await answer).toEqual({ success: true });
+  await setup.runtime.stopExistingServer(id);
+});
+
+it('neither backs up nor restores while a drive is disconnected', async () => {
+  const drive = join(setup.folder, 'backup drive');
+  const backupPath = join(drive, 'backups');
+  mkdirSync(backupPath, { recursive: true });
+  const folder = await setup.addServer('mounted', { backupPath, lastStartedAt: 1 });
+  const { path } = JSON.parse(String(await ask('create-backup', 'mounted')));
+  const unplug = (place: string) => {
+    renameSync(place, `${place} unplugged`);
+    mkdirSync(place);
+    return () => {
+      rmdirSync(place); // fails if anything was written there
+      renameSync(`${place} unplugged`, place);
+    };
+  };
+  const plugIn = unplug(drive);
+  expect(await ask('create-backup', 'mounted')).toContain(`${backupPath} is not there.`);
+  expect(await ask('list-backups', 'mounted')).toEqual([]);
+  plugIn();
+  const plugInServer = unplug(folder);
+  const isAway = `There are no files of mounted in ${folder}.`;
+  expect(await ask('create-backup', 'mounted')).toContain(isAway);
+  expect(await ask('restore-backup', path, 'mounted')).toContain(isAway);
+  plugInServer();
+  expect(await ask('restore-backup', path, 'mounted')).toMatchObject({ success: true });
 });
 
 it('clears a backup from the list that was deleted outside, but none on a disconnected drive', async () => {
@@ -397,4 +465,20 @@ it('plans the first backup of a new server', async () => {
     const { nextAutoBackup } = (await setup.list.getServerRecord('new')) ?? {};
     expect(Date.parse(nextAutoBackup ?? '') - Date.now()).toBeGreaterThan(5.9 * HOUR);
   });
+});
+
+it('repeats an automatic backup soon when its drive was disconnected', async () => {
+  const backupPath = join(setup.folder, 'no drive', 'backups');
+  const overdue = new Date(Date.now() - HOUR).toISOString();
+  const schedule = { autoBackupEnabled: true, backupFrequency: 'weekly', nextAutoBackup: overdue } as const;
+  await setup.addServer('patient', { backupPath, ...schedule });
+  await setup.runtime.startExistingServer('patient');
+  await vi.waitFor(async () => {
+    const { nextAutoBackup } = (await setup.list.getServerRecord('patient')) ?? {};
+    expect(Date.parse(nextAutoBackup ?? '') - Date.now()).toBeGreaterThan(0);
+    expect(Date.parse(nextAutoBackup ?? '') - Date.now()).toBeLessThan(HOUR);
+  }, 20_000);
+  expect(setup.runtime.getLogCacheForServer('patient').join()).toContain(`${backupPath} is not there.`);
+  expect(existsSync(join(setup.folder, 'no drive'))).toBe(false);
+  await setup.runtime.stopExistingServer('patient');
 });

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import { isAbort, throwIfAborted } from '#node/cancellation';
 import { FailureError, failureOf } from '#node/failure';
-import { checkFolderExists } from '#node/folders/folder-state';
+import { checkFolderExists, folderState } from '#node/folders/folder-state';
 import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
 import { exists, isWithin } from '#node/paths';
 import { runSteps, type Step } from '#node/steps';
@@ -19,21 +19,21 @@ import {
 } from '../control-service';
 import {
   checkFolderNotLocked,
+  checkServerFolder,
   getServerListSnapshot,
   inFolderWorkQueue,
   isBackupUnderWay,
   saveRestoreState,
   withFolderLock,
 } from '../list';
-import { getCachedServerStatus, startWatchers, stopWatchersAsync } from '../live';
+import { startWatchers, stopWatchersAsync } from '../live';
 import {
-  cancelStartingServer,
   finishInterruptedRestore,
   followRestore,
   isServerActive,
+  pauseServer,
   settleRestore,
   startExistingServer,
-  stopExistingServer,
 } from '../running';
 import { backupsFolderOf, findServerWithFolder } from './archives';
 
@@ -65,9 +65,7 @@ export class Restore {
     readonly request: RestoreRequest,
   ) {
     const { serverId, backupPath } = request;
-    const status = getCachedServerStatus(serverId)?.status ?? 'offline';
-    const wasRunning = status === 'online' || status === 'starting';
-    const begun = { stage: 'restoring', wasRunning, isRestored: false } as const;
+    const begun = { stage: 'restoring', wasRunning: false, isRestored: false } as const;
     this.#state = { restoreId: this.id, serverId, backupPath, ...begun };
   }
 
@@ -130,6 +128,8 @@ export async function restoreBackup(
 /** Finds out whether the restore is possible, before the server stops for it. */
 export async function checkBackup({ server, request, signal }: Restore): Promise<void> {
   checkFolderNotLocked(server);
+  // Only a deleted folder is made anew, because a missing one may lie on a disconnected drive.
+  if ((await folderState(server.serverPath ?? '', WAKE_MS)) !== 'deleted') await checkServerFolder(server);
   if (isBackupUnderWay(server.id)) throw new FailureError('serverBeingBackedUp', { server: server.name });
   const backupsRoot = backupsFolderOf(server);
   const backupPath = resolve(request.backupPath);
@@ -145,13 +145,11 @@ export async function checkBackup({ server, request, signal }: Restore): Promise
 }
 
 export async function stopServer(restore: Restore): Promise<void> {
-  const serverId = restore.server.id;
-  const status = getCachedServerStatus(serverId)?.status ?? 'offline';
-  if (status === 'offline') return;
-  await restore.report({ stage: 'stopping' });
-  if (status === 'starting') await cancelStartingServer(serverId, { waitForFullState: true });
-  const stopped = await stopExistingServer(serverId, { waitForFullState: true });
-  if (!stopped.success && stopped.failure?.code !== 'serverNotActive') throw new Error(stopped.error);
+  let reported: Promise<void> | undefined;
+  await pauseServer(restore.server.id, (wasRunning) => {
+    reported = restore.report({ stage: 'stopping', wasRunning });
+  });
+  await reported;
 }
 
 export async function restoreFiles(restore: Restore): Promise<void> {

@@ -1,5 +1,6 @@
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { failureOf } from '#node/failure';
 import { WallClock } from '#node/wall-clock';
 import {
   afterAutoBackup,
@@ -22,8 +23,17 @@ const PAUSE_AFTER_CRASH_MS = 10 * 60_000;
 
 /** Since when automatic backups are active, by server id; only for running servers. */
 const activeSince = new Map<string, number>();
-/** The times of the last automatic backups or attempts, in case the record cannot be saved. */
-const lastAttempts = new Map<string, number>();
+/** How soon a backup is repeated for which the drive was disconnected. */
+const DRIVE_RETRY_MS = 10 * 60_000;
+
+interface Attempt {
+  readonly at: number;
+  /** The next one follows after this time at the latest. */
+  readonly retryMs?: number;
+}
+
+/** The last automatic backups or attempts, in case the record cannot be saved. */
+const lastAttempts = new Map<string, Attempt>();
 const underWay = new Set<string>();
 
 const clock = new WallClock((now) => {
@@ -44,7 +54,8 @@ const clock = new WallClock((now) => {
 
 function earliestRepeat(server: StoredServer, now: number): number {
   const last = lastAttempts.get(server.id);
-  return last === undefined || last > now ? 0 : last + backupIntervalMs(server);
+  if (last === undefined || last.at > now) return 0;
+  return last.at + Math.min(backupIntervalMs(server), last.retryMs ?? Number.POSITIVE_INFINITY);
 }
 
 const save = (serverId: string, change: (server: StoredServer) => ServerChange): Promise<void> =>
@@ -56,31 +67,35 @@ const save = (serverId: string, change: (server: StoredServer) => ServerChange):
 async function backUp(server: StoredServer, due: number): Promise<void> {
   const { id } = server;
   underWay.add(id);
-  const isDone = await makeBackup(server, due <= (activeSince.get(id) ?? 0));
-  if (isDone) {
-    lastAttempts.set(id, Date.now());
-    await save(id, (current) => afterAutoBackup(current, Date.now()));
+  const attempt = await makeBackup(server, due <= (activeSince.get(id) ?? 0));
+  if (attempt) {
+    lastAttempts.set(id, attempt);
+    await save(id, (current) => afterAutoBackup(current, attempt.at, attempt.retryMs));
   }
   underWay.delete(id);
   clock.wake();
   await sendBackups(id);
 }
 
-/** Returns false if the server stopped meanwhile; its next start repeats the backup. */
-async function makeBackup({ id, name, maxBackupsToKeep }: StoredServer, isMissed: boolean): Promise<boolean> {
+/** Returns undefined if the server stopped meanwhile; its next start repeats the backup. */
+async function makeBackup(
+  { id, name, maxBackupsToKeep }: StoredServer,
+  isMissed: boolean,
+): Promise<Attempt | undefined> {
   const why = { serverId: id, type: 'automatic', ...(isMissed ? { missed: true } : { scheduled: true }) };
   try {
     const { path, size, problem } = await performBackup(id, 'automatic', maxBackupsToKeep);
     if (problem) showWarningInConsole(id, problem);
     void analyticsService.track('backup_created', { ...why, path, size });
-    return true;
+    return { at: Date.now() };
   } catch (error) {
     const detail = messageOf(error);
     console.error(`[BackupScheduler] Automatic backup failed for ${id}:`, detail);
     void analyticsService.track('backup_failed', { ...why, error: detail });
-    if (!activeSince.has(id)) return false;
+    if (!activeSince.has(id)) return undefined;
     showWarningInConsole(id, { code: 'autoBackupFailed', values: { server: name, detail } });
-    return true;
+    const isDriveAway = ['folderMissing', 'folderSilent'].includes(failureOf(error).code);
+    return { at: Date.now(), ...(isDriveAway && { retryMs: DRIVE_RETRY_MS }) };
   }
 }
 

@@ -6,7 +6,7 @@ import { request } from '#node/http';
 import type { Failure } from '#shared/texts/failures';
 import type { Stage } from '#shared/texts/stages';
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
-import type { GameStatus } from '#shared/types/control/console';
+import type { GameStatus, ServerStatusEvent } from '#shared/types/control/console';
 import type { ControlRefusal } from '#shared/types/control/route';
 import type {
   ControlRoute,
@@ -182,7 +182,11 @@ export interface ConsoleRelayOptions {
   /** `phrase` is the translatable form of a message from the service itself, `timestamp` the time of the line. */
   readonly onLine: (line: string, phrase: Stage | undefined, timestamp: number) => void;
   /** `exitCode` is set when a game has ended; null after a signal. */
-  readonly onStatus?: (status: GameStatus, exitCode?: number | null) => void;
+  readonly onStatus?: (
+    status: GameStatus,
+    exitCode?: number | null,
+    reason?: ServerStatusEvent['reason'],
+  ) => void;
   /** Called with all online players when the stream has begun, and after each change. */
   readonly onPlayers?: (players: readonly string[]) => void;
   /** Called when the stream is open. Earlier status changes are not repeated, so request the current status now. */
@@ -199,7 +203,7 @@ export function relayConsoleWs(service: McServerConnection, options: ConsoleRela
   return openStream(service, '/console/stream', {
     onMessage: (event) => {
       if (event.type === 'console') onLine(event.line, event.phrase, event.timestamp);
-      else if (event.type === 'server_status') onStatus?.(event.status, event.exitCode);
+      else if (event.type === 'server_status') onStatus?.(event.status, event.exitCode, event.reason);
       else if (event.type === 'players') onPlayers?.(event.players);
     },
     onError: (error) => console.error('[mcServerClient] console WS error:', serverId, error.message),

@@ -30,7 +30,8 @@ it('accepts a folder that does not exist yet', async () => {
 
 it('refuses a folder that cannot be created or that the server cannot open', async () => {
   writeFileSync(join(folder, 'file'), '');
-  const refused = (path: string, type?: string) => expect(checkPlaceForServer(join(folder, path), type)).rejects;
+  const refused = (path: string, type?: string) =>
+    expect(checkPlaceForServer(join(folder, path), type)).rejects;
   await refused('file/servers').toMatchObject({ failure: { code: 'folderMissing' } });
   await refused('games🎮').toMatchObject({ failure: { code: 'folderNotForJava' } });
   await refused('games+', 'paper').toMatchObject({ failure: { code: 'folderNotForPaper' } });

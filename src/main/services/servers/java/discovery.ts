@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { listInstalledJavas } from '#node/java/managed-folder';
 import { COMPATIBLE_JAVA_VERSIONS } from '#shared/rules/java-compatibility';
 import { roughJavaMajorOf } from '#shared/rules/java-versions';
@@ -51,10 +52,13 @@ export function commonPaths(
   return (folders[platform] ?? others).filter((folder) => folder !== undefined);
 }
 
+const entriesIn = (folder: string) =>
+  withFolderTimeout(folder, () => readdir(folder, { withFileTypes: true })).catch(() => []);
+
 /** The Java executables below a folder. Reads one folder at a time to limit the load on the disk. */
 export async function findJavaExecutables(folder: string, levels = 4): Promise<string[]> {
   const found: string[] = [];
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+  for (const entry of await entriesIn(folder)) {
     const path = join(folder, entry.name);
     if (entry.isDirectory() && levels > 0) found.push(...(await findJavaExecutables(path, levels - 1)));
     if (entry.isFile() && entry.name.toLowerCase() === JAVA_NAME) found.push(path);

@@ -9,7 +9,7 @@ import { application } from '../../../application';
 import type { Desktop } from '../../../shell';
 import { updateServerInList } from '../list';
 import { registerJavaChannels } from './handlers';
-import { JavaRuntimes } from './runtimes';
+import { JavaRuntimes, type JavaSearch } from './runtimes';
 
 export { javasFor } from './needs';
 export { getDefaultJava, probeJava } from './probe';
@@ -22,12 +22,8 @@ export const registerJavaHandlers = (desktop: Pick<Desktop, 'chooseFiles'>): voi
 /** Removes incomplete downloads of an earlier run. Never throws. */
 export const cleanupTempFiles = (): Promise<void> => removeAbandonedScratch(runtimes.root);
 
-export interface JavaRepairOptions {
-  /** Receives the progress of a download. */
-  readonly onStage?: OnStage;
+export interface JavaRepairOptions extends JavaSearch {
   readonly signal?: AbortSignal;
-  /** The major versions that support the server, if known. */
-  readonly fitting?: readonly number[];
   /** The path in the record when the user wants another Java instead. */
   readonly recorded?: string;
 }
@@ -46,9 +42,9 @@ export const saveJavaPath = (serverId: string, javaPath: string, recorded = 'jav
 export async function checkAndFixJavaPath(
   javaPath: string,
   serverId: string,
-  { onStage, signal, fitting, recorded = javaPath }: JavaRepairOptions = {},
+  { signal, recorded = javaPath, ...options }: JavaRepairOptions = {},
 ): Promise<{ readonly ok: boolean; readonly javaPath: string }> {
-  const found = await abortable(runtimes.resolve(javaPath, { fitting, onStage }), signal);
+  const found = await abortable(runtimes.resolve(javaPath, options), signal);
   if (found === undefined) return { ok: false, javaPath };
   if (found !== javaPath) await saveJavaPath(serverId, found, recorded);
   return { ok: true, javaPath: found };
@@ -72,11 +68,15 @@ export async function nameOfJava(javaPath: string): Promise<string> {
 }
 
 /** The failure of a server for which `checkAndFixJavaPath` found no Java. */
-export async function missingJava(server: string, javaPath: string): Promise<FailureError> {
-  const [, java] = /^jdk-(\d+)$/.exec(await nameOfJava(javaPath)) ?? [];
-  return java
-    ? new FailureError('javaNotDownloaded', { server, java })
-    : new FailureError('javaNotFound', { path: javaPath });
+export async function missingJava(
+  server: string,
+  javaPath: string,
+  fitting: readonly number[] = [],
+): Promise<FailureError> {
+  const major = Number(/^jdk-(\d+)$/.exec(await nameOfJava(javaPath))?.[1]);
+  if (!major) return new FailureError('javaNotFound', { path: javaPath });
+  const java = fitting.includes(major) ? major : (fitting[0] ?? major);
+  return new FailureError('javaNotDownloaded', { server, java });
 }
 
 /** The application's own runtime of a major version. */

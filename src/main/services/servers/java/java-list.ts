@@ -1,6 +1,8 @@
 import { stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { TimeoutError } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { JsonFile } from '#node/json-file';
 import { SerialQueue } from '#node/serial-queue';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
@@ -12,10 +14,11 @@ type Entries = readonly CachedJavaEntry[];
 
 export type FoundJava = Omit<CachedJavaEntry, 'updatedAt'>;
 
-export const isFile = (path: string): Promise<boolean> =>
-  stat(path).then(
+/** Returns `ifSilent` for a file on a drive that does not respond. */
+export const isFile = (path: string, ifSilent = false): Promise<boolean> =>
+  withFolderTimeout(dirname(path), () => stat(path)).then(
     (entry) => entry.isFile(),
-    () => false,
+    (error) => error instanceof TimeoutError && ifSilent,
   );
 
 const isEntry = (read: Partial<CachedJavaEntry> | null) =>
@@ -75,7 +78,7 @@ export class JavaList {
   #change(change: (known: Entries) => Entries): Promise<Entries> {
     return this.#queue.run(async () => {
       const stored = this.#known ?? (await this.#file.read().catch(() => []));
-      const isThere = await Promise.all(stored.map(({ path }) => isFile(path)));
+      const isThere = await Promise.all(stored.map(({ path }) => isFile(path, true)));
       const left = isThere.includes(false) ? stored.filter((_, index) => isThere[index]) : stored;
       const changed = change(left);
       this.#known = changed;

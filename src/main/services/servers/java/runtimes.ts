@@ -28,6 +28,18 @@ const runs = (javaPath: string): Promise<boolean> =>
 const unfetchedMajorOf = (javaPath: string): number | undefined =>
   Number(/^jdk-(\d+)$/.exec(javaPath)?.[1]) || undefined;
 
+export interface JavaSearch {
+  /** Receives the progress of a download. */
+  readonly onStage?: OnStage;
+  /** The major versions that support the server, if known. */
+  readonly fitting?: readonly number[];
+  /**
+   * Finds no Java rather than an incompatible one. A start may use that, because it may end up with the last version of
+   * the game.
+   */
+  readonly mustFit?: boolean;
+}
+
 /** The Java runtimes of this computer: the application's own and others. */
 export class JavaRuntimes {
   readonly list: JavaList;
@@ -102,17 +114,17 @@ export class JavaRuntimes {
 
   /**
    * Finds the executable for the path in a server's record. A missing runtime of the application is downloaded again;
-   * for others, another one of the same major version is searched. Undefined if there is none. `fitting` contains the
-   * major versions that support the server; an incompatible runtime of the application is replaced.
+   * for others, another one of the same major version is searched. An incompatible runtime of the application is replaced
+   * if possible. Undefined if there is none.
    */
   async resolve(
     javaPath: string,
-    { fitting, onStage }: { readonly fitting?: readonly number[]; readonly onStage?: OnStage } = {},
+    { fitting, mustFit, onStage }: JavaSearch = {},
   ): Promise<string | undefined> {
     const own = unfetchedMajorOf(javaPath) ?? (await managedMajorOf(this.root, javaPath));
     const isUnfit = own !== undefined && fitting?.length && !fitting.includes(own);
     const better = isUnfit ? await this.#provide(fitting, onStage) : undefined;
-    if (better) return better;
+    if (better || (isUnfit && mustFit)) return better;
     if (await (own === undefined ? isThere(javaPath) : this.#isUsable(javaPath))) return javaPath;
     // The command "java" names no particular runtime, so any suitable one can replace it.
     if (own === undefined && javaPath === 'java' && fitting) return this.#provide(fitting, onStage);

@@ -15,9 +15,9 @@ export const isSameFolder = async (path: string, other: string): Promise<boolean
 
 /** The folders and backup folders of all other servers, including folders that do not exist yet. */
 async function foldersOfOtherServers(list: ServerList, serverId?: string): Promise<readonly string[]> {
-  const others = (await list.stored())
-    .filter(({ id }) => id !== serverId)
-    .flatMap(({ serverPath, backupPath }) => [serverPath ?? [], backupPath ?? []].flat());
+  const others = (await list.others(serverId)).flatMap(({ serverPath, backupPath }) =>
+    [serverPath ?? [], backupPath ?? []].flat(),
+  );
   return Promise.all(others.filter(isAbsolute).map(canonicalPathWithTimeout));
 }
 
@@ -38,7 +38,7 @@ export async function findServerWithBackupsIn(
   serverId: string,
 ): Promise<StoredServer | undefined> {
   const place = await canonicalPathWithTimeout(folder);
-  const others = (await list.stored()).filter(({ id, backupPath }) => id !== serverId && backupPath);
+  const others = (await list.others(serverId)).filter(({ backupPath }) => backupPath);
   const places = await Promise.all(others.map(({ backupPath = '' }) => canonicalPathWithTimeout(backupPath)));
   return others[places.indexOf(place)];
 }

@@ -19,6 +19,7 @@ import { folderOf, ServerList, type Servers } from './server-list';
 import type { TunnelLookup } from './server-url';
 
 export { registerServerDirectoryHandler } from './folder-handlers';
+export { checkWorldIsConnected } from './outer-world';
 export {
   forgetRestoreState,
   markRestored,
@@ -28,6 +29,7 @@ export {
 export {
   checkFolderNotLocked,
   checkFolderTakesChanges,
+  checkServerFolder,
   inFolderWorkQueue,
   isBackupUnderWay,
   isFolderWorkUnderWay,

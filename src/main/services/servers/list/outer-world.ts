@@ -1,9 +1,10 @@
-import { realpath } from 'node:fs/promises';
-import { basename, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
+import { readlink, realpath } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import { folderState } from '#node/folders/folder-state';
+import { canonicalPathWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
 import { readServerPropertiesIn, writeServerPropertiesIn } from '#node/game-text';
 import { exists, isWithin } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
@@ -57,6 +58,30 @@ async function hasWorld(server: StoredServer, folder: string): Promise<boolean> 
   if (state === 'deleted') return false;
   if (state !== 'filled') throw new FailureError('outerWorldAway', { server: server.name, folder });
   return exists(join(folder, 'level.dat'));
+}
+
+/** Throws if the world of a played server lies on a disconnected drive: the game would create a new one in its place. */
+export async function checkWorldIsConnected(server: StoredServer): Promise<void> {
+  if (!server.lastStartedAt) return;
+  const { folder, isInside } = await worldOf(server);
+  const target = await readlink(folder).catch(() => undefined);
+  if (isInside && target === undefined) return;
+  if (['filled', 'deleted'].includes(await folderState(folder))) return;
+  const place = resolve(dirname(folder), target ?? folder);
+  throw new FailureError('outerWorldAway', { server: server.name, folder: place });
+}
+
+/** Throws if a folder contains the world of another server, which would lose it with the folder. */
+export async function checkHoldsNoOtherWorld(folder: string, others: readonly StoredServer[]): Promise<void> {
+  const place = await canonicalPathWithTimeout(folder);
+  for (const server of others) {
+    const { serverPath = '' } = server;
+    const world = await withFolderTimeout(serverPath, () => worldOf(server)).catch(() => undefined);
+    if (!world || !isWithin(await canonicalPathWithTimeout(world.folder), place)) continue;
+    if (await exists(join(world.folder, 'level.dat'))) {
+      throw new FailureError('worldOfOtherServer', { server: server.name, folder: world.folder });
+    }
+  }
 }
 
 /** Runs the move of a server's folder, after which the server has the same world. */

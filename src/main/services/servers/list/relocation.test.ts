@@ -47,6 +47,13 @@ it('moves a server with its backups and updates all paths in its record', async 
   expect(existsSync(place('servers', 'a'))).toBe(false);
 });
 
+it('does not move a Paper server to a path with which it does not run', async () => {
+  await setup.addServer('a', { serverType: 'paper' });
+  expect(await move(place('games+'))).toContain('refused: Paper does not run in');
+  await setup.list.update('a', { serverType: 'vanilla' });
+  expect(await move(place('games+'))).toMatchObject([{ serverPath: place('games+', 'a') }]);
+});
+
 it('keeps links working after a move', async () => {
   await setup.addServer('a');
   await makeFiles(place('big', 'region', 'far'));
@@ -295,6 +302,24 @@ it('neither moves nor copies a server while the drive with its world is disconne
     expect(await work()).toMatch(/^refused: The world of a lies in .+drive and is not there now/);
   }
   expect(readdirSync(place('servers')).sort()).toEqual(['a', 'a-backups']);
+});
+
+it('neither moves nor copies a played server whose folder is empty, as without its drive', async () => {
+  await setup.list.upsert(server('away', { serverPath: place('mounted'), lastStartedAt: 1 }));
+  await mkdir(place('mounted'));
+  for (const channel of ['update-server-path', 'copy-server']) {
+    const request = { serverId: 'away', newPath: place('elsewhere') };
+    expect(await ask(channel, request)).toMatch(/^refused: There are no files of away in /);
+  }
+});
+
+it('neither moves nor deletes a folder that contains the world of another server', async () => {
+  await setup.addServer('a');
+  await setup.addServer('b');
+  await writeFile(place('servers', 'b', 'server.properties'), 'level-name=../a/world\n');
+  expect(await move(place('elsewhere'))).toMatch(/^refused: The world of b lies in /);
+  const leftFolders = [place('servers', 'a')];
+  expect(await ask('REMOVE_SERVER', 'a')).toEqual({ success: true, leftFolders });
 });
 
 it('refuses to copy a shared server whose world was never downloaded', async () => {

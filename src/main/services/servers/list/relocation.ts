@@ -18,8 +18,14 @@ import { switchTasksOff } from './copied-tasks';
 import { checkFolderIsOwn, containsServer, findServerWithBackupsIn, isPlaceFree } from './folders';
 import { storeAfterFreeingSpace } from './full-disk';
 import { joinBackups } from './left-backups';
-import { copyWorld, moveWithWorld } from './outer-world';
-import { type ServerRuntime, watchServerFiles, withFolderLock, withIdleFolderLock } from './runtime';
+import { checkHoldsNoOtherWorld, copyWorld, moveWithWorld } from './outer-world';
+import {
+  checkServerFolder,
+  type ServerRuntime,
+  watchServerFiles,
+  withFolderLock,
+  withIdleFolderLock,
+} from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
 
 /** Checks the parent folder that the user has chosen for a server or its backups. */
@@ -116,6 +122,9 @@ export class ServerRelocation {
     try {
       return await withIdleFolderLock(server, this.runtime, async () => {
         await this.runtime.finishInterruptedRestore(server);
+        await this.#checkSource(folderOf(server), serverId);
+        await checkServerFolder(server);
+        await checkHoldsNoOtherWorld(folderOf(server), await this.list.others(serverId));
         await this.runtime.stopWatchersAsync(serverId);
         try {
           const store = () => this.list.update(serverId, (current) => inFolder(target, current));
@@ -175,6 +184,7 @@ export class ServerRelocation {
       const server = await this.#find(serverId); // with the version and mods of a restored backup
       const source = resolve(folderOf(server));
       await this.#checkSource(source, serverId);
+      await checkServerFolder(server);
       const { folder, backupPath } = await this.#placeForCopy(source, server.backupPath);
       let id: string;
       try {

@@ -90,8 +90,9 @@ it('removes a server by any spelling of its folder, and keeps the backups', asyn
 
 it('names the folders that stay on a disconnected drive', async () => {
   const [serverPath, backupPath] = [place('drive', 'games', 'c'), place('drive', 'backups', 'c')];
-  await setup.list.upsert(server('c', { serverPath, backupPath }));
-  expect(await remove('c')).toEqual({ success: true, leftFolders: [serverPath, backupPath] });
+  const earlier = place('other drive', 'backups', 'c');
+  await setup.list.upsert(server('c', { serverPath, backupPath, leftBackupPaths: [earlier] }));
+  expect(await remove('c')).toEqual({ success: true, leftFolders: [serverPath, backupPath, earlier] });
   expect(await listed()).toEqual(['a', 'b']);
 });
 

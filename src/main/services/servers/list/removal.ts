@@ -11,6 +11,7 @@ import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { StoredServer } from '#shared/types/server-record';
 import { checkFolderIsOwn, isSameFolder } from './folders';
 import { storeAfterFreeingSpace } from './full-disk';
+import { checkHoldsNoOtherWorld } from './outer-world';
 import { hasGame, type ServerRuntime, withFolderLock } from './runtime';
 import type { ServerList } from './server-list';
 
@@ -69,7 +70,7 @@ export class ServerRemoval {
     private readonly beforeRemoval: (server: StoredServer) => Promise<unknown> = async () => {},
   ) {}
 
-  /** Removes a server with its folder and its backups. */
+  /** Removes a server with its folder and its backups. Names earlier backup folders, which stay. */
   removeServer(serverId: string): Promise<RemovalAnswer> {
     return this.#answer(async () => {
       const server = await this.list.find(serverId);
@@ -79,7 +80,10 @@ export class ServerRemoval {
       }
       return withFolderLock(server, async () => {
         await this.#releaseFiles(server);
-        return this.#removeFromList(server, [server.serverPath, server.backupPath]);
+        const { serverPath, backupPath, leftBackupPaths = [] } = server;
+        const left = await this.#removeFromList(server, [serverPath, backupPath]);
+        const states = await Promise.all(leftBackupPaths.map((folder) => folderState(folder)));
+        return [...left, ...leftBackupPaths.filter((_, index) => states[index] !== 'deleted')];
       });
     });
   }
@@ -139,6 +143,7 @@ export class ServerRemoval {
         if ((await folderState(folder)) === 'deleted') continue;
         await checkFolderExists(folder); // on a disconnected drive, all of its files are still there
         await checkFolderIsOwn(folder, this.list, serverId);
+        await checkHoldsNoOtherWorld(folder, await this.list.others(serverId));
         own.push(folder);
       } catch (error) {
         log(`${folder} is not deleted`, error);

@@ -1,4 +1,5 @@
 import { loaderAmong } from '#shared/rules/server-kinds';
+import { FAILURES } from '#shared/texts/failures';
 import type {
   RequiredModRow,
   ServerChange,
@@ -24,6 +25,10 @@ function number(value: unknown): number | undefined {
 const texts = (value: unknown) => (Array.isArray(value) ? value.filter(isFilled) : undefined);
 const rows = (value: unknown) => (Array.isArray(value) ? value.filter(isRow) : undefined);
 const links = (value: unknown) => rows(value)?.filter(({ tunnelId }) => isFilled(tunnelId));
+
+/** A later version may have stored a failure that this one cannot explain. */
+const isFailure = (value: unknown): boolean =>
+  isRow(value) && Object.hasOwn(FAILURES, String(value.code)) && isRow(value.values);
 
 /** How each field is read. Invalid values are dropped, so that no other code has to check them. */
 const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => unknown } = {
@@ -61,11 +66,13 @@ const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => un
   difficulty: text,
   gamemode: text,
   tunnels: links,
+  missingTunnels: (value) => (isRow(value) && isFailure(value.reason) ? value : undefined),
   server_url: text,
   visibility: text,
   selectedPlugins: rows,
   required_mods: rows,
   removedJars: texts,
+  pendingSwitches: rows,
   additionalMods: rows,
   curseForgeAdditionalMods: rows,
   vezorivariveContentEnabled: flag,

@@ -1,9 +1,9 @@
 import { abortableSleep } from '#node/cancellation';
 import { FailureError } from '#node/failure';
-import { WAKE_MS, withFolderTimeout } from '#node/folders/folder-timeout';
+import { folderState } from '#node/folders/folder-state';
+import { WAKE_MS } from '#node/folders/folder-timeout';
 import { gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/open-worlds';
-import { exists } from '#node/paths';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 
@@ -43,17 +43,32 @@ export function checkFolderNotLocked({ id, name }: Pick<StoredServer, 'id' | 'na
   if (reason) throw new FailureError(reason, { server: name });
 }
 
+type ServerWithFolder = Pick<StoredServer, 'id' | 'name' | 'serverPath' | 'lastStartedAt'>;
+
+/**
+ * Throws unless the folder of a server is there with its files. The folder of a server that was played is never empty:
+ * an empty one is the place where its disconnected drive appears.
+ */
+export async function checkServerFolder({
+  name,
+  serverPath: folder = '',
+  lastStartedAt,
+}: ServerWithFolder): Promise<void> {
+  const state = await folderState(folder, WAKE_MS);
+  if (state === 'silent') throw new FailureError('folderSilent', { folder });
+  if (state === 'deleted') throw new FailureError('serverFolderMissing', { server: name, folder });
+  if (state === 'away' || (state === 'empty' && lastStartedAt)) {
+    throw new FailureError('serverFilesAway', { server: name, folder });
+  }
+}
+
 /**
  * Throws if changes in the folder of a server would be lost, because it is being moved or is missing. Writing to a
  * missing folder would create a new one, which would look like the server without its world.
  */
-export async function checkFolderTakesChanges(
-  server: Pick<StoredServer, 'id' | 'name' | 'serverPath'>,
-): Promise<void> {
-  const { name, serverPath = '' } = server;
-  const isThere = await withFolderTimeout(serverPath, () => exists(serverPath), WAKE_MS);
-  checkFolderNotLocked(server);
-  if (!isThere) throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
+export async function checkFolderTakesChanges(server: ServerWithFolder): Promise<void> {
+  // A folder that is being moved is missing for that reason.
+  await checkServerFolder(server).finally(() => checkFolderNotLocked(server));
 }
 
 /** Whether a backup of a server is in progress; without an id, of any server. */

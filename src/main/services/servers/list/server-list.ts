@@ -48,6 +48,10 @@ export class ServerList {
     return this.#servers ?? this.#queue.run(() => this.#load());
   }
 
+  async others(serverId?: string): Promise<StoredServers> {
+    return (await this.stored()).filter(({ id }) => id !== serverId);
+  }
+
   /** The servers with fields that are derived from their folders. */
   async read(): Promise<Servers> {
     return Promise.all((await this.stored()).map((server) => this.#withDerivedFields(server)));

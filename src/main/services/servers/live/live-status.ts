@@ -3,8 +3,9 @@ import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
 
-/** A partial update of a server's status. Missing fields stay unchanged. */
-export type LiveStatusUpdate = Pick<LiveStatus, 'serverId'> & Partial<LiveStatus>;
+/** A partial update of a server's status. Missing fields stay unchanged; null removes `outside`. */
+export type LiveStatusUpdate = Pick<LiveStatus, 'serverId'> &
+  Partial<Omit<LiveStatus, 'outside'>> & { readonly outside?: LiveStatus['outside'] | null };
 
 const statusCache = new Map<string, LiveStatus>();
 const statusListeners = new Listeners<[LiveStatus]>('ServerStatusCache');
@@ -23,7 +24,7 @@ export function mergeLiveStatus(previous: LiveStatus | undefined, update: LiveSt
     onlinePlayers: update.onlinePlayers ?? (endsRun ? [] : previous?.onlinePlayers),
     reachability: overlaid(previous?.reachability, update.reachability),
     ports: overlaid(previous?.ports, update.ports),
-    outside: update.outside ?? (endsRun ? undefined : previous?.outside),
+    outside: (update.outside === undefined && !endsRun ? previous?.outside : update.outside) ?? undefined,
     lastEnd: update.lastEnd ?? previous?.lastEnd,
   };
 }

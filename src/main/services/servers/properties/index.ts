@@ -66,7 +66,7 @@ class ChangedMeanwhile extends Error {}
 async function write(server: ServerFolder, text: string, before?: string): Promise<string> {
   const { id, serverPath } = server;
   const record = await getServerRecord(id);
-  await checkFolderTakesChanges({ id, name: record?.name ?? id, serverPath });
+  await checkFolderTakesChanges({ name: id, ...record, id, serverPath });
   const content = propertiesTextFor(
     record ?? server,
     text,

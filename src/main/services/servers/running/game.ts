@@ -30,8 +30,13 @@ interface GameEvents {
 }
 
 /** Why a game ended without a request to stop; undefined if a player stopped it. */
-function causeOf({ record, wasOnline }: Run, exitCode: number | null | undefined): FailureError | undefined {
+function causeOf(
+  { record, wasOnline }: Run,
+  exitCode: number | null | undefined,
+  hasScriptFailed: boolean | undefined,
+): FailureError | undefined {
   const server = record.name;
+  if (!wasOnline && hasScriptFailed) return new FailureError('startScriptFailed', { server });
   if (!wasOnline) return new FailureError('serverEndedEarly', { server });
   if (exitCode === 0) return undefined; // stopped by a command in the game
   return exitCode
@@ -55,9 +60,9 @@ export function showPreparation(service: McServerConnection, serverId: string): 
 export function followGame(run: Run, events: GameEvents): void {
   const { serverId, service } = run;
   if (!service) return;
-  const ended = (exitCode?: number | null) => {
+  const ended = (exitCode?: number | null, hasScriptFailed?: boolean) => {
     run.hasGameEnded = true;
-    events.ended(causeOf(run, exitCode));
+    events.ended(causeOf(run, exitCode, hasScriptFailed));
   };
   const ready = () => {
     if (!run.wasOnline) events.ready();
@@ -77,12 +82,13 @@ export function followGame(run: Run, events: GameEvents): void {
         onPlayerListUpdate(serverId, players);
         if (players.length > 0) ready(); // some mods suppress the line that reports a complete start
       },
-      onStatus: (status, exitCode) => {
-        if (status === 'offline') ended(exitCode);
+      onStatus: (status, exitCode, reason) => {
+        if (status === 'offline') ended(exitCode, reason === 'script_failed');
       },
       onOpen: async () => {
         // The game may have ended before this connection was open.
-        if ((await getGameStatus(service))?.running === false) ended();
+        const game = await getGameStatus(service);
+        if (game?.running === false) ended(undefined, game.hasScriptFailed);
       },
       onClose: async () => {
         if (isClosed || run.hasGameEnded) return;

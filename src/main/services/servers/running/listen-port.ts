@@ -29,6 +29,8 @@ import {
 /** The ports reserved for servers that run, start or are being created, and for searches in progress. */
 const claims = new Map<string, readonly PortRange[]>();
 
+const LOOPBACK = '127.0.0.1';
+
 /** A server's companions: services that listen on ports of their own beside it. */
 const COMPANIONS = {
   geyser: SERVER_KINDS.bedrock.protocols,
@@ -58,22 +60,31 @@ const findClaimConflict = (ports: readonly PortRange[], owner: string): PortRang
 const holds = (owner: string, ports: readonly PortRange[]): boolean =>
   JSON.stringify(claims.get(owner)) === JSON.stringify(ports);
 
-/** The error of an attempt to listen on a port, or undefined if the port is free. */
-const getBindError = (port: number, protocol: Protocol): Promise<unknown> =>
+/** The error of an attempt to listen on a port, or undefined if that is possible. */
+const tryToListen = (port: number, protocol: Protocol, address?: string): Promise<unknown> =>
   new Promise((resolve) => {
     const socket = protocol === 'udp' ? createSocket('udp4') : createServer();
     const answer = (error?: unknown) => socket.close(() => resolve(error));
     socket.once('error', answer);
     socket.once('listening', () => answer());
-    if ('bind' in socket) socket.bind({ port, exclusive: true });
-    else socket.listen({ port, exclusive: true });
+    if ('bind' in socket) socket.bind({ port, address, exclusive: true });
+    else socket.listen({ port, host: address, exclusive: true });
   });
+
+/** The reason why a server could not listen on a port, or undefined if the port is free. */
+async function getBindError(port: number, protocol: Protocol): Promise<unknown> {
+  if (process.platform !== 'win32') return tryToListen(port, protocol);
+  const { isListenedOn } = await import('./windows-ports');
+  if (isListenedOn(port, protocol)) return Object.assign(new Error('Port in use'), { code: 'EADDRINUSE' });
+  // On other addresses, the firewall would ask the user about this program.
+  return tryToListen(port, protocol, LOOPBACK);
+}
 
 /** A free port that the operating system chooses. */
 const findEphemeralPort = (): Promise<number> =>
   new Promise((resolve, reject) => {
     const server = createServer().once('error', reject);
-    server.listen(0, () => {
+    server.listen(0, LOOPBACK, () => {
       const { port } = server.address() as AddressInfo;
       server.close(() => resolve(port));
     });

@@ -34,11 +34,12 @@ function versionAfter(
 const rowsIn = <Row>(list: readonly Row[] | undefined) =>
   Array.isArray(list) ? list.filter((row) => typeof row === 'object' && row !== null) : undefined;
 
-/** The mods and plugins of the record after a restore. Clears the pending deletions, because the jars were restored. */
+/** The mods and plugins of the record after a restore. Clears the pending changes, because the jars were restored. */
 async function contentAfter(server: StoredServer, { content }: RestoredContent): Promise<ServerChange> {
   const { vezorivariveContentEnabled = server.vezorivariveContentEnabled } = content ?? {};
   return {
     removedJars: undefined,
+    pendingSwitches: undefined,
     ...(content && {
       required_mods: rowsIn(content.required_mods),
       selectedPlugins: rowsIn(content.selectedPlugins),

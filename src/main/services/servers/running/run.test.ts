@@ -1,6 +1,16 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { appendFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -103,6 +113,31 @@ it('reports a Java that does not support the new version, and can start with a c
   expect(started).toMatchObject({ success: true });
   expect(await record('newer')).toMatchObject({ javaPath: join(managed, 'bin/java') });
   await setup.runtime.stopExistingServer('newer');
+});
+
+it.each([
+  ['start.sh', 'jdk-21'],
+  ['server.jar', 'jdk-17'],
+] as const)('a server that ran on an unusual Java with %s runs on %s then', async (start, java) => {
+  const id = `old-${start}`;
+  const javaOf = (name: string) => join(setup.folder, 'user-data/java', name, 'bin/java');
+  await writeJdk(join(setup.folder, 'user-data/java/jdk-17'), '17.0.15+6');
+  await writeJdk(join(setup.folder, 'user-data/java/jdk-21'), '21.0.5+11');
+  const version = '1.19.2';
+  const chosen = { javaPath: javaOf('jdk-21'), playedVersion: version, playedJavaPath: javaOf('jdk-21') };
+  await setup.addServer(id, { serverType: 'forge', version, ...chosen }, { start, version });
+  const started = setup.runtime.startExistingServer(id);
+  if (start === 'start.sh') {
+    const [question] = await setup.page.until(() => {
+      const [asked] = setup.page.received<readonly { id: string }[]>('java-security-updated').slice(-1);
+      return asked?.length ? asked : undefined;
+    });
+    await setup.page.ask('java-security-action', question?.id, 'request-start');
+    await setup.page.ask('java-security-action', question?.id, 'confirm-start');
+  }
+  expect(await started).toMatchObject({ success: true });
+  expect(await record(id)).toMatchObject({ javaPath: javaOf(java) });
+  await setup.runtime.stopExistingServer(id, { waitForFullState: true });
 });
 
 it('runs the old game with its old Java when the new version could not be downloaded, and after a crash', async () => {
@@ -418,15 +453,58 @@ it('does not ask questions for a server that starts with the application, and re
   expect(storedEnds().alone).toEqual(lastEnd('alone'));
 });
 
-it('starts with the application as soon as the drive of the server is there', async () => {
-  const folder = await setup.addServer('late', { startOnAppLaunch: true });
-  renameSync(folder, `${folder}-unplugged`);
-  setup.runtime.startServersOnLaunch();
-  await vi.waitFor(() => expect(lastEnd('late')?.failure?.code).toBe('serverFolderMissing'), 20_000);
-  renameSync(`${folder}-unplugged`, folder);
-  await becomes('late', 'online');
-  await setup.list.updateServerInList('late', { startOnAppLaunch: false });
-  await setup.runtime.stopExistingServer('late', { waitForFullState: true });
+it.each([
+  ['no folder', 'serverFolderMissing'],
+  ['an empty folder', 'serverFilesAway'],
+])(
+  'a server that starts with the application waits for its drive, in whose place is %s',
+  async (place, code) => {
+    const id = `late-${code}`;
+    const folder = await setup.addServer(id, { startOnAppLaunch: true, lastStartedAt: 1 });
+    renameSync(folder, `${folder}-unplugged`);
+    if (place === 'an empty folder') mkdirSync(folder);
+    setup.runtime.startServersOnLaunch();
+    await vi.waitFor(() => expect(lastEnd(id)?.failure?.code).toBe(code), 20_000);
+    if (existsSync(folder)) rmdirSync(folder); // fails if anything was written there
+    renameSync(`${folder}-unplugged`, folder);
+    await becomes(id, 'online');
+    await setup.list.updateServerInList(id, { startOnAppLaunch: false });
+    await setup.runtime.stopExistingServer(id, { waitForFullState: true });
+  },
+);
+
+it('creates no new world in the place of a disconnected drive', async () => {
+  const folder = await setup.addServer('linked', { lastStartedAt: 1 });
+  const drive = join(setup.folder, 'world drive');
+  mkdirSync(drive);
+  symlinkSync(join(drive, 'world'), join(folder, 'world'));
+  expect(await setup.runtime.startExistingServer('linked')).toMatchObject({
+    failure: { code: 'outerWorldAway', values: { server: 'linked', folder: join(drive, 'world') } },
+  });
+  rmdirSync(drive); // fails if anything was written there
+});
+
+it('keeps running when the Java of the new version cannot be downloaded for a restart', async () => {
+  const javas = join(setup.folder, 'user-data/java');
+  rmSync(javas, { recursive: true, force: true });
+  await writeJdk(join(javas, 'jdk-17'), '17.0.15+6');
+  const javaPath = join(javas, 'jdk-17/bin/java');
+  await setup.addServer('on-17', { version: '1.20.1', javaPath }, { version: '1.20.1' });
+  await setup.runtime.startExistingServer('on-17');
+  await setup.list.updateServerInList('on-17', { version: '1.21.4' });
+  expect(await setup.runtime.restartExistingServer('on-17')).toMatchObject({
+    failure: { code: 'javaNotDownloaded', values: { server: 'on-17', java: 21 } },
+  });
+  expect(statuses('on-17')).toEqual(['starting', 'online']);
+  await setup.runtime.stopExistingServer('on-17');
+});
+
+it('tells that a deleted server program could not be downloaded', async () => {
+  const folder = await setup.addServer('emptied', { version: '1.21.4' });
+  rmSync(join(folder, 'server.jar'));
+  expect(await setup.runtime.startExistingServer('emptied')).toMatchObject(
+    refused('serverNotDownloaded', expect.stringContaining('could not be downloaded'), { server: 'emptied' }),
+  );
 });
 
 it('connects to a game that is already running, and stops one from an earlier run after it has saved', async () => {

@@ -1,3 +1,4 @@
+import type { FailureError } from '#node/failure';
 import type { Failure } from '#shared/texts/failures';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import type { StoredServer } from '#shared/types/server-record';
@@ -39,8 +40,10 @@ export class Run {
   pid: number | undefined;
   /** Required mods that are not in the folder and could not be downloaded. */
   missingMods: readonly string[] = [];
-  /** Missing files could not be downloaded because the disk is full. */
-  isDiskFull = false;
+  /** Why missing files could not be saved, such as a full disk. */
+  diskFailure: Failure | undefined;
+  /** Why the server program could not be downloaded or updated. Matters only if there is none to start. */
+  programFailure: FailureError | undefined;
   /** Whether the folder was compared with the required mods. Until then, any of them may be missing. */
   areModsCompared = false;
   /** The mods that were missing in the run before a restart too, with the user's consent. */
@@ -63,6 +66,8 @@ export class Run {
   wasOnline = false;
   /** The user or a task requested the stop, so the end is not a crash. */
   isStopWanted = false;
+  /** Stopped for work on the folder, after which the server starts again. */
+  isPaused = false;
   /** Skips the "on stop" tasks. */
   endsWithoutTasks = false;
   /** Why the run ended without a request to stop. */

@@ -79,6 +79,8 @@ export class ServerRunner {
   #run: Run;
   /** A requested run that waits for the cleanup of the current one. */
   #next: Run | undefined;
+  /** Requested runs that work on the folder has cut short or delayed. The next start answers their callers. */
+  #interrupted: Run[] = [];
   #crashRestarts: readonly number[] = [];
   /** Port changes of failed starts, which the user still has to tell the players. */
   #portNotices: readonly PortNotice[] = [];
@@ -105,6 +107,11 @@ export class ServerRunner {
     }
     if (this.#state === 'online') return Promise.resolve({ success: true });
     if (isStartingUp(this.#state)) return this.#run.started;
+    if (this.#state === 'ending' && this.#run.isPaused) {
+      const run = this.#createRun(reason);
+      this.#interrupted.push(run);
+      return run.started;
+    }
     this.#next ??= this.#createRun(reason);
     this.#next.server ??= server;
     this.#next.onLaunched ??= onLaunched;
@@ -112,6 +119,7 @@ export class ServerRunner {
     this.#next.wantsFittingJava ||= withFittingJava === true;
     this.#next.downloadBeforeStart ??= downloadBeforeStart;
     const { started } = this.#next;
+    for (const { answer } of this.#interrupted.splice(0)) void started.then(answer);
     this.#handleEvent('start', this.#run);
     return started;
   }
@@ -157,7 +165,8 @@ export class ServerRunner {
     const refused = await checkRestart(run, next, run.signal).then(() => undefined, refusal);
     const isCurrent = this.#run === run;
     // During the check, the user may have stopped the server or requested another restart.
-    if (isCurrent && run.isStopWanted && !this.#next) return refusal(new FailureError('startCancelled'));
+    if (isCurrent && run.isStopWanted && !run.isPaused && !this.#next)
+      return refusal(new FailureError('startCancelled'));
     if (refused && !run.isStopWanted) {
       if (next.isUnattended && refused.failure) showWarningInConsole(this.serverId, refused.failure);
       return refused;
@@ -174,17 +183,34 @@ export class ServerRunner {
     if (this.#state === 'online') {
       await checkRestart(this.#run, this.#createRun('restart'), this.#run.signal);
     }
-    // During the check, the user may have stopped the server.
-    const isWanted = this.#state !== 'offline' && this.#state !== 'ending';
+    let isWanted = false;
     try {
-      if (this.#state !== 'offline') {
-        const stopped = await this.stop({ waitForFullState: true, force: isStartingUp(this.#state) });
-        if (!stopped.success) throw new Error(stopped.error);
-      }
+      await this.pause((mustStartAgain) => {
+        isWanted = mustStartAgain;
+      });
       return await work();
     } finally {
       if (isWanted) void this.start('restart');
     }
+  }
+
+  /**
+   * Stops an active server for work on its folder. `onStop` receives whether the caller must start it again, also when
+   * the stop fails. That start also answers the callers whose start is interrupted.
+   */
+  async pause(onStop: (mustStartAgain: boolean) => void): Promise<void> {
+    // After a crash, the server restarts only if its cleanup decides so.
+    if (this.#state === 'ending' && !this.#run.isStopWanted) await this.#run.end;
+    if (this.#state === 'offline') return;
+    const isWanted = this.#state !== 'ending';
+    if (isWanted) {
+      this.#run.isPaused = true;
+      if (this.#next) this.#interrupted.push(this.#next);
+      this.#next = undefined;
+    }
+    onStop(isWanted);
+    const stopped = await this.stop({ waitForFullState: true, force: isStartingUp(this.#state) });
+    if (!stopped.success) throw new Error(stopped.error);
   }
 
   /** Stops a game that an earlier run of the application left running. A new start waits for this. */
@@ -313,6 +339,7 @@ export class ServerRunner {
         const retry = (await this.#hasLostPort(run)) ? this.#retryOnFreePort(run) : undefined;
         this.#handleEvent(willRestart ? 'crashed' : 'cleaned', run);
         if (retry) void retry.then(run.answer);
+        else if (run.isPaused) this.#interrupted.push(run);
         else run.answer(startResultOfEndedRun(run));
       });
   }

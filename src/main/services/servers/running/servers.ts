@@ -64,6 +64,13 @@ export const restartExistingServer = (serverId: string, options?: RestartOptions
 export const withServerStopped = <Value>(serverId: string, work: () => Promise<Value>): Promise<Value> =>
   runnerOf(serverId).pauseFor(work);
 
+/**
+ * Stops an active server for work on its folder. `onStop` receives whether the caller must start it again, also when the
+ * stop fails.
+ */
+export const pauseServer = (serverId: string, onStop: (mustStartAgain: boolean) => void): Promise<void> =>
+  runnerOf(serverId).pause(onStop);
+
 /** Restarts a server for a scheduled task. */
 export const restartScheduled = (serverId: string): Promise<StartResult> =>
   runnerOf(serverId).restart('scheduled restart');
@@ -103,7 +110,7 @@ export function cleanServerProcesses(): void {
 
 /** How long a network or external drive may need to appear after the computer was switched on. */
 const MAX_DRIVE_WAIT_MS = 10 * 60_000;
-const FOLDER_FAILURES: readonly unknown[] = ['serverFolderMissing', 'folderSilent'];
+const FOLDER_FAILURES: readonly unknown[] = ['serverFolderMissing', 'serverFilesAway', 'folderSilent'];
 
 async function startOnLaunch({ id, name, serverPath = '' }: StoredServer): Promise<void> {
   console.log(`[AutoStart] Starting server on app launch: ${name} (${id})`);

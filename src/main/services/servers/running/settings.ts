@@ -1,4 +1,3 @@
-import { folderState } from '#node/folders/folder-state';
 import { isJar } from '#shared/rules/file-names';
 import { loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
 import type { SyncConfigResult } from '#shared/types/control/sync';
@@ -12,7 +11,7 @@ import {
   type McServerConnection,
   McServerHttpError,
 } from '../control-service';
-import { getServerRecord } from '../list';
+import { checkServerFolder, getServerRecord } from '../list';
 
 /** The settings from the record that the control service applies to the folder. */
 const folderSettings = (server: StoredServer, usesContentMod: boolean) => ({
@@ -119,8 +118,12 @@ export async function syncSettings(server: StoredServer, change: ServerChange): 
   const { serverPath } = server;
   const service = serverPath ? getMcConnectionForDir(serverPath) : null;
   if (!serverPath || !service) return;
-  // The service would create a missing folder again.
-  if (!['filled', 'empty'].includes(await folderState(serverPath))) return;
+  // The service would write into the place where a disconnected drive appears.
+  const isThere = await checkServerFolder(server).then(
+    () => true,
+    () => false,
+  );
+  if (!isThere) return;
   const isContentChanged = 'vezorivariveContentEnabled' in change;
   const hasContent = isContentChanged && (await resolveEffectiveVezorivariveContentEnabled(server));
   const { vezorivariveContentEnabled, ...settings } = folderSettings(server, hasContent);

@@ -1,20 +1,30 @@
 import { abortable, abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
+import { errorOf, FailureError, knownFailureOf } from '#node/failure';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { endGameIn, gameRunningIn } from '#node/game-process';
+import { findInstalledLoader } from '#node/installed-loader';
+import { isStartedByOwnScript } from '#node/launch-file';
 import { checkWorldsAreFree } from '#node/open-worlds';
 import { CONTENT_MOD } from '#shared/rules/content-mod';
 import { isModpackRow, serverModListEntry } from '#shared/rules/installed-content';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { formatStage, type OnStage, type Stage, stageOf } from '#shared/texts/stages';
+import { formatStage, type Stage, stageOf } from '#shared/texts/stages';
 import type { StartServerBody } from '#shared/types/control/game';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
 import { getMcConnectionForDir } from '../control-service';
-import { checkAndFixJavaPath, javasFor, missingJava, probeJava, saveJavaPath } from '../java';
-import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../list';
+import {
+  checkAndFixJavaPath,
+  type JavaRepairOptions,
+  javasFor,
+  missingJava,
+  probeJava,
+  saveJavaPath,
+} from '../java';
+import { checkFolderTakesChanges, checkWorldIsConnected, getServerRecord, updateServerInList } from '../list';
 import {
   addLogLineToCache,
   sendCommand,
@@ -30,7 +40,7 @@ import { agreeToRestart, startMcServerWithSecurity } from './java-security';
 import { claimListenPort, releaseListenPort } from './listen-port';
 import type { Run, StartReason } from './run';
 import { findMissingMods, syncFolderToLatestList, trackFailedUpdates } from './settings';
-import { syncWarnings } from './sync-warnings';
+import { isOfDisk, programFailureOf, syncWarnings } from './sync-warnings';
 
 const DEFAULT_JAVA = 'java';
 /** The pause between the end of a start and the message in the game that reports it. */
@@ -49,6 +59,7 @@ export class GameIsRunning extends Error {}
 export async function checkFolder(run: Run): Promise<void> {
   const { serverPath = '' } = run.record;
   await checkFolderTakesChanges(run.record);
+  await checkWorldIsConnected(run.record);
   const service = getMcConnectionForDir(serverPath);
   const game = service && (await getGameStatus(service));
   if (!service || !game?.running) return;
@@ -99,27 +110,43 @@ function restoreLastPlayedVersion(run: Run): void {
   run.server = { ...run.record, version: playedVersion, javaPath: playedJavaPath };
 }
 
+/**
+ * The major versions of Java that support a server; undefined if unknown. Some modpacks run old versions of the game on
+ * a newer Java, with a script of their own, so the table does not count once such a script has worked.
+ */
+async function findFittingJavas(server: StoredServer): Promise<readonly number[] | undefined> {
+  const { serverPath = '', version, playedVersion, playedJavaPath } = server;
+  const hasWorked = playedJavaPath !== undefined && playedVersion === version;
+  if (hasWorked && (await withFolderTimeout(serverPath, () => isStartedByOwnScript(serverPath))))
+    return undefined;
+  return javasFor(server);
+}
+
 /** Finds or downloads the Java for a run. */
 export const findJava = (run: Run, signal: AbortSignal): Promise<void> =>
-  provideJava(run, signal, (stage) => reportStage(run.serverId, stage));
+  provideJava(run, signal, { onStage: (stage) => reportStage(run.serverId, stage) });
 
-async function provideJava(run: Run, signal: AbortSignal, onStage?: OnStage): Promise<void> {
+async function provideJava(
+  run: Run,
+  signal: AbortSignal,
+  options: Pick<JavaRepairOptions, 'onStage' | 'mustFit'>,
+): Promise<void> {
   if (run.reason === 'crash') restoreLastPlayedVersion(run);
   const { serverId, record, reason } = run;
   if (record.serverType === 'bedrock') return;
-  const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(javasFor(record), signal);
+  const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(findFittingJavas(record), signal);
   const [oldest] = fitting ?? [];
   const recorded = record.javaPath ?? DEFAULT_JAVA;
   const javaPath = run.wantsFittingJava && oldest ? `jdk-${oldest}` : recorded;
-  const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal, fitting, recorded });
-  if (!java.ok) throw await missingJava(record.name, javaPath);
+  const java = await checkAndFixJavaPath(javaPath, serverId, { ...options, signal, fitting, recorded });
+  if (!java.ok) throw await missingJava(record.name, javaPath, fitting);
   run.server = { ...record, javaPath: java.javaPath };
 }
 
 /** Reports the chosen Java as the cause of a failed start if it does not support the server's version. */
 export async function detectIncompatibleJava(run: Run): Promise<void> {
   const { name: server, version = '', javaPath = DEFAULT_JAVA } = run.record;
-  const fitting = await javasFor(run.record);
+  const fitting = await findFittingJavas(run.record);
   const java = (await probeJava(javaPath).catch(() => undefined))?.majorVersion;
   const needed = fitting?.[0];
   if (!java || !needed || fitting.includes(java)) return;
@@ -142,11 +169,14 @@ export async function syncServerFolder(run: Run, signal: AbortSignal): Promise<v
     .askOutside((outsideMs) => syncFolderToLatestList(service, record, { signal, outsideMs }))
     .finally(endPreparation);
   run.missingMods = missing.filter(({ kind }) => kind === 'mod').map(({ name }) => name);
-  run.isDiskFull = failures.some(({ failure }) => failure?.code === 'diskFull');
+  run.diskFailure = failures.find(isOfDisk)?.failure;
   run.areModsCompared = run.missingMods.length > 0 || failures.every(({ step }) => step !== 'requiredMods');
   trackFailedUpdates(record, failures);
   run.notes.push(...syncWarnings(record.name, { failures, missing }));
-  if (failures.some(({ step }) => step === 'serverJar')) restoreLastPlayedVersion(run);
+  const programFailure = failures.find(({ step }) => step === 'serverJar');
+  if (!programFailure) return;
+  run.programFailure = programFailureOf(record.name, programFailure);
+  restoreLastPlayedVersion(run);
 }
 
 const needsMods = ({ required_mods = [] }: StoredServer) =>
@@ -161,7 +191,7 @@ export function checkMods(run: Run): void {
   }
   const mods = missingMods.filter((name) => !acceptedMods.includes(name));
   if (mods.length === 0) return;
-  if (run.isDiskFull) throw new FailureError('diskFull');
+  if (run.diskFailure) throw errorOf(run.diskFailure);
   if (mods.join() === CONTENT_MOD.name) throw new FailureError('contentModNeeded', { server: record.name });
   throw new FailureError('requiredModsMissing', { server: record.name, mods: mods.join(', ') });
 }
@@ -197,13 +227,18 @@ const securityContext = ({ serverId, record, isUnattended, reusesAgreement }: Ru
 export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
   const { service, serverId, record } = run;
   if (!service) throw new Error('A game cannot be launched without its control service');
-  const started = await run.askOutside((outsideMs) =>
-    startMcServerWithSecurity(service, startBody(record, run.log4jFix), {
-      ...securityContext(run, signal),
-      outsideMs,
-      onRuntimeResolved: (javaPath) => saveJavaPath(serverId, javaPath, record.javaPath),
-    }),
-  );
+  const started = await run
+    .askOutside((outsideMs) =>
+      startMcServerWithSecurity(service, startBody(record, run.log4jFix), {
+        ...securityContext(run, signal),
+        outsideMs,
+        onRuntimeResolved: (javaPath) => saveJavaPath(serverId, javaPath, record.javaPath),
+      }),
+    )
+    .catch((error) => {
+      const isProgramMissing = knownFailureOf(error)?.code === 'serverProgramMissing';
+      throw (isProgramMissing && run.programFailure) || error;
+    });
   run.pid = started.pid;
 }
 
@@ -214,8 +249,9 @@ export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
 export async function checkRestart({ service }: Run, next: Run, signal: AbortSignal): Promise<void> {
   next.server = await findServerWithFolder(next.serverId);
   await checkFolderTakesChanges(next.server);
+  await checkWorldIsConnected(next.server);
   if (!service || next.server.serverType === 'bedrock') return;
-  await provideJava(next, signal);
+  await provideJava(next, signal, { mustFit: true });
   if (next.reason !== 'crash') {
     next.missingMods = await findMissingMods(service, next.record, signal);
     next.areModsCompared = true;
@@ -245,6 +281,38 @@ export const saveVersionPlayed = (serverId: string, reportedVersion: string): Pr
   updateServerInList(serverId, (now) => ({ version: versionPlayed(now, reportedVersion) })).catch((error) =>
     console.error('[startExistingServer] The version was not saved:', messageOf(error)),
   );
+
+type LoaderFields = Pick<StoredServer, 'serverType' | 'loaderType' | 'loaderVersion'>;
+
+/**
+ * The loader that a modded server really runs, if the record names another. The script of a modpack chooses it, and
+ * friends who host or join the server need the same one.
+ */
+export async function findOtherLoader(server: StoredServer): Promise<LoaderFields | undefined> {
+  const { serverPath, serverType, loaderType, loaderVersion } = server;
+  if (!serverPath || !loaderAmong(serverType)) return undefined;
+  const found = await withFolderTimeout(serverPath, () => findInstalledLoader(serverPath)).catch(
+    () => undefined,
+  );
+  if (!found || (found.loader === serverType && found.loaderVersion === loaderVersion)) return undefined;
+  return {
+    serverType: found.loader,
+    loaderVersion: found.loaderVersion,
+    ...(loaderType && { loaderType: found.loader }),
+  };
+}
+
+/** Saves the loader that really runs, unless the user has chosen another one since the start. */
+export async function saveLoader(run: Run): Promise<void> {
+  const { serverId, record } = run;
+  const loader = await findOtherLoader(record);
+  if (!loader) return;
+  run.server = { ...record, ...loader };
+  updateRunningGame(serverId, loader);
+  await updateServerInList(serverId, (now) =>
+    now.loaderVersion === record.loaderVersion && now.serverType === record.serverType ? loader : {},
+  );
+}
 
 /** Publishes the version that really runs, which differs from the record if an update could not be downloaded. */
 export async function saveGameVersion(run: Run): Promise<void> {
