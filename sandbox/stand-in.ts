@@ -46,6 +46,8 @@ export interface Behaviour extends Disturbance {
   readonly route?: string;
   /** Applies only to this number of requests. */
   readonly times?: number;
+  /** The number of requests that are answered normally before. */
+  readonly after?: number;
 }
 
 interface Route {
@@ -147,8 +149,12 @@ export class StandIn {
   }
 
   #behaviourFor(route: string | undefined): Behaviour {
-    const { times = Number.POSITIVE_INFINITY, ...behaviour } = this.#behaviour;
+    const { times = Number.POSITIVE_INFINITY, after = 0, ...behaviour } = this.#behaviour;
     if (times <= 0 || (behaviour.route && behaviour.route !== route)) return {};
+    if (after > 0) {
+      this.#behaviour = { ...behaviour, times, after: after - 1 };
+      return {};
+    }
     this.#behaviour = { ...behaviour, times: times - 1 };
     return behaviour;
   }

@@ -123,7 +123,7 @@ it('adds plugins to a Paper server, including own files of the user', async () =
   await button('Done').click();
   await heading('ViaVersion').waitFor();
   expect(await page.getByRole('heading', { name: 'notes' }).count()).toBe(0);
-  const jars = ['Signs.JAR', 'Signs (2).JAR', 'ViaVersion-5.6.0.jar'];
+  const jars = ['Signs.jar', 'Signs (2).jar', 'ViaVersion-5.6.0.jar'];
   expect(await launch('plugins')).toEqual(expect.arrayContaining(jars));
 });
 

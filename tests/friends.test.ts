@@ -61,7 +61,12 @@ it('two users become friends, see their status, invite each other and end the fr
   await person(mara, 'Ilja', 'Offline').waitFor();
   await button(ilja, 'Hills').press('Enter');
   await button(ilja, 'Invite Players').click();
-  await ilja.getByRole('textbox', { name: 'Email' }).waitFor();
+  await ilja.getByRole('textbox', { name: 'Email' }).fill('ilja@example.org');
+  await ilja.keyboard.press('Enter');
+  await button(ilja, 'Verify').waitFor();
+  await ilja.keyboard.press('Escape'); // to read the mail
+  await button(ilja, 'Invite Players').click();
+  await button(ilja, 'Verify').waitFor();
   await people.signIn(ilja, 'Ilja');
   await ilja.getByPlaceholder('Search players...').waitFor(); // the dialog that required the sign-in
   await ilja.keyboard.press('Escape');

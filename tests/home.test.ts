@@ -85,13 +85,17 @@ it('starts and stops servers from their cards, which do not move while the user 
   expect(await page.getByText(/^Failed to/).count()).toBe(1); // the cancelled start shows no failure
 });
 
-it('moves the folder of a stopped server', async () => {
+/** A program that replaces the folder dialog. */
+function replaceFolderDialog(script: (folder: string) => string) {
   // No server may be in the application's folder, which contains this user's home.
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
   onTestFinished(() => rmSync(elsewhere, { recursive: true, force: true }));
-  // This stand-in answers every folder dialog.
-  writeFileSync(join(elsewhere, 'zenity'), `#!/bin/sh\necho '${elsewhere}'\n`, { mode: 0o755 });
-  const PATH = `${elsewhere}${delimiter}${process.env.PATH}`;
+  writeFileSync(join(elsewhere, 'zenity'), `#!/bin/sh\n${script(elsewhere)}\n`, { mode: 0o755 });
+  return { elsewhere, PATH: `${elsewhere}${delimiter}${process.env.PATH}` };
+}
+
+it('moves the folder of a stopped server', async () => {
+  const { elsewhere, PATH } = replaceFolderDialog((folder) => `echo '${folder}'`);
   const page = await openHome({ travelling: {}, playing: {} }, { PATH });
   const change = (name: string) => card(page, name).getByRole('button', { name: 'Edit server path' });
   await card(page, 'playing').getByRole('button', { name: 'Start' }).click();
@@ -104,6 +108,25 @@ it('moves the folder of a stopped server', async () => {
   await card(page, 'travelling').getByText(folder).waitFor();
   expect(existsSync(join(folder, 'server.properties'))).toBe(true);
   expect(existsSync(join(user.home, 'servers', 'travelling'))).toBe(false);
+});
+
+it('asks for a path where the system opens no folder dialog', async () => {
+  const { elsewhere, PATH } = replaceFolderDialog(() => 'exit 255');
+  const page = await openHome({ travelling: {} }, { PATH });
+  const change = () => card(page, 'travelling').getByRole('button', { name: 'Edit server path' }).click();
+  const dialog = page.getByRole('dialog');
+  await change();
+  await dialog.waitFor();
+  await page.keyboard.press('Escape');
+  await dialog.waitFor({ state: 'detached' });
+  await change();
+  const path = dialog.getByLabel('Path');
+  await path.fill(`${elsewhere}/missing`);
+  await path.press('Enter');
+  await dialog.getByText(/^There is nothing at/).waitFor();
+  await path.fill(`"${elsewhere}"`);
+  await path.press('Enter');
+  await card(page, 'travelling').getByText(join(elsewhere, 'travelling')).waitFor();
 });
 
 it('crops a picture to a server icon, starting with the whole picture', async () => {

@@ -12,6 +12,7 @@ import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { extractZip } from '#node/archive';
 import { runProgram } from '#node/processes';
+import { checkNeeds } from '../scripts/packaging/binaries.mjs';
 import { packMac } from '../scripts/packaging/macos.mjs';
 import { run } from '../scripts/packaging/run.mjs';
 import { findInstallerMaker, packWindows } from '../scripts/packaging/windows.mjs';
@@ -41,12 +42,24 @@ it.runIf(findInstallerMaker())('builds an installer for Windows with only signed
     application,
     file,
     makensis: 'makensis',
+    work,
     args: ['-X!pragma warning disable 8020', '-XSetCompressor /FINAL zlib', '-XSetCompress off'],
   });
   const launcher = join(application, 'VezorIvarive.exe');
-  const [first, uninstaller, last, ...more] = signed();
-  expect([first, last, more]).toEqual([launcher, file, []]);
-  expect(basename(uninstaller ?? '')).toMatch(/\S/);
+  const library = join(application, 'launcher.dll');
+  const uninstaller = signed().at(-2) ?? '';
+  expect(signed().sort()).toEqual(
+    [launcher, library, join(work, 'plugins/nsDialogs.dll'), uninstaller, file].sort(),
+  );
+
+  // A library that needs another one, as most C++ libraries do.
+  const needy = readFileSync(library, 'latin1').replace(/kernel32\.dll/i, 'VCRUNT40.dll');
+  writeFileSync(library, needy, 'latin1');
+  expect(() => checkNeeds(application)).toThrow('launcher.dll needs vcrunt40.dll');
+  expect(checkNeeds(application, ['launcher.dll'])).toEqual(['launcher.dll needs vcrunt40.dll']);
+  writeFileSync(join(application, 'vcrunt40.dll'), '');
+  expect(checkNeeds(application)).toEqual([]);
+
   const installer = readFileSync(file);
   expect(installer.includes('Node as its makers have signed it')).toBe(true);
   expect(installer.includes(readFileSync(launcher))).toBe(true);
@@ -70,15 +83,28 @@ Section
 SectionEnd
 `;
 
+/** Holds the file that a running installer holds. */
+const INSTALLING = `Unicode true
+SilentInstall silent
+RequestExecutionLevel user
+Section
+  FileOpen $0 "$EXEDIR\\VezorIvarive.lock" w
+  Sleep 5000
+SectionEnd
+`;
+
 it.runIf(findInstallerMaker() && existsSync(WINE))(
   'installs on Windows, leaves no files of an update, and starts with a long link',
   async () => {
     const args = ['-XTarget amd64-unicode'];
-    const script = join(work, 'noting.nsi');
-    writeFileSync(script, NOTING);
-    await run('makensis', ['-V2', ...args, `-XOutFile "${join(application, 'node', 'node.exe')}"`, script]);
+    const build = async (text: string, program: string) => {
+      const script = join(work, 'program.nsi');
+      writeFileSync(script, text);
+      await run('makensis', ['-V2', ...args, `-XOutFile "${program}"`, script]);
+    };
+    await build(NOTING, join(application, 'node', 'node.exe'));
     const file = join(work, 'VezorIvarive-setup.exe');
-    await packWindows({ application, file, makensis: 'makensis', args });
+    await packWindows({ application, file, makensis: 'makensis', work, args });
 
     const prefix = join(work, 'wine');
     const { DISPLAY: _none, ...rest } = process.env;
@@ -99,12 +125,26 @@ it.runIf(findInstallerMaker() && existsSync(WINE))(
     const started = await readArguments();
     expect(started).toMatch(/node\.exe" ".*\\dist\\main\.js" "vezorivarive:/);
     expect(started).toContain(link);
+    rmSync(noted);
+
+    const installing = join(programs, 'installing.exe');
+    await build(INSTALLING, installing);
+    const other = start(installing);
+    await vi.waitUntil(() => existsSync(join(programs, 'VezorIvarive.lock')), { timeout: 20_000 });
+    await start(join(programs, 'VezorIvarive/VezorIvarive.exe'));
+    await other;
+    expect(existsSync(noted)).toBe(false);
+    await start(file, '/UPDATE', '/S', '/CLOSED');
+    expect(await readArguments()).toMatch(/main\.js" $/);
+    rmSync(installing);
+    expect(readdirSync(programs)).toEqual(['VezorIvarive']);
+
     const registry = await start('reg', 'query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion', '/s');
     expect(registry.stdout).toContain('UninstallString');
     expect(registry.stdout).not.toContain('/UPDATE');
     await run('wineserver', ['-k'], { env }).catch(() => {});
   },
-  120_000,
+  300_000,
 );
 
 it.runIf(process.platform !== 'win32')(

@@ -95,6 +95,13 @@ it('a player signs in, joins, cancels, joins with another account and as a guest
   await button('Continue as Guest').click();
   await play('Mara', 'Ilja', 'guest');
 
+  await button('Public Server List').click();
+  const joinPublic = (name: string) =>
+    page.getByRole('listitem').filter({ hasText: name }).getByRole('button', { name: 'Join server' });
+  await joinPublic('Lantern Cove').click();
+  await page.getByText('Sign in Required').waitFor();
+  await button('Cancel').click();
+
   await button('Minecraft Account').click();
   expect(await page.getByRole('menuitemcheckbox').allTextContents()).toEqual(['Mara']);
   await page.getByRole('menuitemcheckbox', { name: 'Mara' }).click();
@@ -106,14 +113,27 @@ it('a player signs in, joins, cancels, joins with another account and as a guest
     'Mara',
     uuid,
   ]);
-  await cloud.query('update servers set whitelist_enabled = true where id = $1', [userIdOf('Redstone Yard')]);
-  await button('Public Server List').click();
-  const joinPublic = (name: string) =>
-    page.getByRole('listitem').filter({ hasText: name }).getByRole('button', { name: 'Join server' });
   expect(await joinPublic('Quiet Hills').isDisabled()).toBe(true);
   await joinPublic('Lantern Cove').click();
   await page.getByText('You are banned from this server.').waitFor();
   await page.keyboard.press('Escape');
+  const change = (name: string, column: string, value: unknown) =>
+    cloud.query(`update servers set ${column} = $2 where id = $1`, [userIdOf(name), value]);
+  await change('Lantern Cove', 'status', 'offline');
+  await joinPublic('Lantern Cove').click();
+  await page.getByText('Server is offline').waitFor();
+  await expect.poll(() => joinPublic('Lantern Cove').isDisabled()).toBe(true);
+
+  // The owner changes the version while the player reads why the join has failed.
+  launcher.order({ refuses: 'No such version' });
+  await joinPublic('Redstone Yard').click();
+  await page.getByText('No such version').first().waitFor();
+  await change('Redstone Yard', 'version', '1.21.1');
+  launcher.order();
+  await button('Try Again').click();
+  await play('Mara', 'Ilja', 'guest', 'Mara');
+  expect(launcher.calls.at(-1)?.args).toContain('fabric:1.21.1');
+  await change('Redstone Yard', 'whitelist_enabled', true);
 
   // The owner has to know who asks, so the player signs in first.
   await joinPublic('Redstone Yard').click();
@@ -126,7 +146,7 @@ it('a player signs in, joins, cancels, joins with another account and as a guest
   await page.getByText('We emailed').waitFor({ state: 'detached' });
   await button('Request Whitelist').click();
   await page.getByText('Request sent to Oleg').waitFor();
-  expect(players()).toHaveLength(3);
+  expect(players()).toHaveLength(4);
 
   // This computer has no password store, so Mara's Minecraft sign-in ends with the application.
   application.process.kill('SIGTERM');
@@ -141,5 +161,5 @@ it('a player signs in, joins, cancels, joins with another account and as a guest
   await newButton('Sign In').last().click();
   await newButton('Add Ilja and Join').click();
   await again.page.getByText('Minecraft is running').waitFor();
-  await expect.poll(players).toEqual(['Mara', 'Ilja', 'guest', 'Ilja']);
+  await expect.poll(players).toEqual(['Mara', 'Ilja', 'guest', 'Mara', 'Ilja']);
 }, 180_000);

@@ -88,8 +88,8 @@ it('deletes all files of a cancelled creation', { timeout: 120_000 }, async () =
   expect(servers()).toEqual([]);
 });
 
-it('explains a failure without a network, and succeeds when it is back', {
-  timeout: 180_000,
+it('explains a failure without a network, keeps it for a new page, and succeeds when the network is back', {
+  timeout: 300_000,
 }, async () => {
   const { page } = await user.open({ env: world.env });
   await page.getByText(/Minecraft 1\./).waitFor(SOON); // the list of versions is loaded
@@ -99,9 +99,19 @@ it('explains a failure without a network, and succeeds when it is back', {
   await page.getByRole('button', { name: 'Try Again' }).waitFor({ timeout: 120_000 });
   expect(servers()).toEqual([]);
   expect(folders()).toEqual([]);
+
+  await page.reload();
+  await page.getByText('Installation failed').waitFor(SOON);
+  await page.getByRole('button', { name: 'View' }).click();
+  await page.getByRole('button', { name: 'Change Choices' }).click();
+  await page.getByRole('heading', { name: 'Review Your Setup' }).waitFor(SOON);
+  await page.getByText('Vanilla-Server', { exact: true }).waitFor(SOON);
+  await page.getByRole('button', { name: 'Launch Server' }).click();
+  await page.getByRole('button', { name: 'Try Again' }).waitFor({ timeout: 120_000 });
   await world.vendor.start();
   await page.getByRole('button', { name: 'Try Again' }).click();
   await page.getByRole('button', { name: 'Continue to Dashboard' }).waitFor(SOON);
+  expect(servers()).toHaveLength(1);
 });
 
 it('creates three servers at once', { timeout: 180_000 }, async () => {

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { installGame } from '../sandbox/game';
 import { modrinth } from '../sandbox/stand-ins/modrinth';
@@ -65,7 +66,18 @@ it('adds mods to a running server, disables one, and adds a file of the user', a
     'water-mill-1.0.0.jar',
   ]);
 
-  await page.getByRole('switch', { name: 'Toggle Axles' }).click();
+  const dialog = page.getByRole('dialog');
+  const toggle = page.getByRole('switch', { name: 'Toggle Axles' });
+  await toggle.click();
+  await dialog.getByText('Axles').first().waitFor();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  const needsAxles = { id: 'roof', name: 'Roof', depends: { axles: '*' } };
+  writeFileSync(
+    join(folder, 'mods', 'roof.jar'),
+    await zipOf({ 'fabric.mod.json': JSON.stringify(needsAxles) }),
+  );
+  await toggle.click();
+  await dialog.getByText('roof.jar').waitFor();
   await button('Create Backup & Proceed').click();
   await page.getByText('Axles is now disabled').waitFor();
   await button('Stop').click();
@@ -76,25 +88,43 @@ it('adds mods to a running server, disables one, and adds a file of the user', a
 
   const own = join(user.home, 'mine.jar');
   writeFileSync(own, await zipOf({ 'fabric.mod.json': '{"id":"mine"}' }));
-  const place = await page.getByRole('tabpanel').boundingBox();
-  const at = { x: (place?.x ?? 0) + 50, y: (place?.y ?? 0) + 50 };
   const devTools = await page.context().newCDPSession(page);
-  const drag = (type: 'dragEnter' | 'dragOver' | 'drop') =>
-    devTools.send('Input.dispatchDragEvent', {
+  const drag = async (type: 'dragEnter' | 'dragOver' | 'drop', target: Locator, files = [own]) => {
+    const place = await target.boundingBox();
+    await devTools.send('Input.dispatchDragEvent', {
       type,
-      ...at,
-      data: { items: [], files: [own], dragOperationsMask: 1 },
+      x: (place?.x ?? 0) + 50,
+      y: (place?.y ?? 0) + 10,
+      data: { items: [], files, dragOperationsMask: 1 },
     });
-  await drag('dragEnter');
-  await drag('dragOver');
+  };
+  const tab = page.getByRole('tabpanel');
+  await drag('dragEnter', tab);
+  await drag('dragOver', tab);
   await page.getByText('Drop .jar files to install').waitFor();
-  await drag('drop');
+  await drag('drop', tab);
   await page.getByText('Successfully imported 1 file(s)').waitFor();
   await button('Remove mine').press('Enter');
   await page.getByRole('dialog').getByRole('button', { name: 'Remove', exact: true }).click();
   await page.getByText('Mod removed from server').waitFor();
   await expect.poll(() => page.getByRole('article').filter({ hasText: 'mine' }).count()).toBe(0);
   expect(jars('mods')).not.toContain('mine.jar');
+
+  await button('Add Mods').click();
+  await dialog.getByRole('button', { name: 'Upload .jar' }).first().click();
+  const damaged = join(user.home, 'damaged.jar');
+  writeFileSync(damaged, 'text');
+  const upload = dialog.last();
+  const prompt = upload.getByText('Drag and drop .jar files here');
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) await drag(type, prompt, [own, damaged]);
+  await upload.getByRole('button', { name: /^Upload/ }).click();
+  await page.getByText(/damaged\.jar is damaged/).waitFor();
+  expect(await upload.getByRole('listitem').count()).toBe(2);
+  await upload.getByRole('button', { name: 'Remove damaged.jar' }).click();
+  await upload.getByRole('button', { name: /^Upload/ }).click();
+  await page.getByText('Successfully imported 1 file(s)').waitFor();
+  expect(jars('mods')).toContain('mine.jar');
+  await button('Done').click();
 
   // The next card must not move under the pointer during a double click.
   const removed = page.getByText('Mod removed from server');

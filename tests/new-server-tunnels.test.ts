@@ -58,6 +58,28 @@ it('creates a server without a tunnel, adds one later, and shows who can join', 
   await button('Not Reachable').waitFor(SOON);
 });
 
+it('asks only for the tunnel that is missing, and forgets the refusal of an old plan', async () => {
+  const key = 'sandbox-free-new';
+  writeFileSync(join(user.userData, 'playit_agent_key'), key);
+  const account = service.account(key);
+  account.allowed.tcp = 1;
+  const page = await open();
+  await page.getByRole('button', { name: /Java \+ Bedrock Crossplay/ }).click(SOON);
+  await page.getByText('Bedrock Players Can Join in Your Network Only').waitFor(SOON);
+  await page.getByText('Upgrade to Premium').waitFor();
+  const [java] = account.tunnels;
+  account.plan = 'premium';
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Continue to Dashboard').click();
+  await page.reload(); // the window forgets the creation
+  await button('Crossplay-Server').first().press('Enter', SOON);
+  const retry = button('Retry Tunnel');
+  await retry.click();
+  await retry.waitFor({ ...SOON, state: 'detached' });
+  expect(account.tunnels.map(({ kind }) => kind)).toEqual(['minecraft-java', 'nethernet']);
+  expect(account.tunnels[0]).toBe(java);
+});
+
 it('shows no public address while the tunnel agent is missing, and names the missing program', async () => {
   const page = await open({ VEZORIVARIVE_TUNNEL_AGENT: join(user.home, 'missing') });
   await page.getByRole('button', { name: /Java \+ Bedrock Crossplay/ }).click(SOON);

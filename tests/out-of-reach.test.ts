@@ -79,6 +79,15 @@ it('shows the account and marks unknown data while the backend is unreachable', 
   await friends().getByText('The service does not answer').waitFor();
   expect(await page.getByText('No friends yet').count()).toBe(0);
   expect(await page.getByText('No quickplay servers').count()).toBe(0);
+  await button('Public Server List').click();
+  for (const filter of ['Friends', 'Pinned']) {
+    await button(/^Filter/).click();
+    await page.getByRole('menuitemcheckbox', { name: filter }).click();
+    await page.keyboard.press('Escape');
+    await page.getByRole('main').getByText('The service does not answer').waitFor();
+  }
+  expect(await page.getByText('No servers found').count()).toBe(0);
+  await button('Home').click();
   await button('VezorIvarive Account').click();
   await page.getByRole('menu').getByText(MARA).waitFor();
   await page.getByRole('menuitem', { name: 'Profile' }).click();

@@ -51,7 +51,7 @@ it('creates a server from a modpack dropped into the wizard, and joins it', {
   await page.getByRole('tab', { name: 'Upload Modpack' }).click();
 
   await drop(await put('Notes.zip', { 'notes.txt': '' }));
-  await page.getByRole('alert').getByText('does not look like a server pack').waitFor();
+  await page.getByRole('alert').getByText('There is no server in this .zip').waitFor();
   expect(await next.isEnabled()).toBe(false);
 
   // This modpack does not name its requirements.

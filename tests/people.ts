@@ -16,6 +16,8 @@ const emailOf = (name: string) => `${name.toLowerCase()}@example.org`;
 export class People {
   readonly #codes = new Map<string, string>();
   readonly #users: TestUser[] = [];
+  /** Restarts the application of a user, by the user's name. */
+  readonly #restarts = new Map<string, (between: (userData: string) => void) => Promise<Page>>();
   /** Outside the checkout, because no server may be in the application's own folder. */
   readonly #homes = mkdtempSync(join(tmpdir(), 'homes-'));
   readonly cloud = new HostedBackend({ onMail: (email, code) => this.#codes.set(email, code) });
@@ -64,10 +66,23 @@ export class People {
       writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
     }
     const home = { HOME: join(this.#homes, name) };
-    const { page } = await user.open({ env: { ...this.#world.env, ...home, ...env } });
+    const options = { env: { ...this.#world.env, ...home, ...env } };
+    const { page, application } = await user.open(options);
+    this.#restarts.set(name, async (between) => {
+      await application.kill();
+      between(user.userData);
+      return (await user.open(options)).page;
+    });
     await page.getByText('Not logged in').waitFor();
     await this.signIn(page, name);
     return page;
+  }
+
+  /** `between` runs while the application is closed. */
+  async restart(name: string, between: (userData: string) => void): Promise<Page> {
+    const restart = this.#restarts.get(name);
+    if (!restart) throw new Error(`${name} has not opened the application`);
+    return restart(between);
   }
 
   async befriend(one: string, other: string): Promise<void> {

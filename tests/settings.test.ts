@@ -1,8 +1,10 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { installGame } from '../sandbox/game';
+import { paper } from '../sandbox/stand-ins/paper';
 import { TestUser } from './application';
+import { OutsideWorld } from './outside-world';
 
 let user: TestUser;
 beforeEach(() => {
@@ -77,4 +79,53 @@ it('saves all changed settings of a server together, asks before they are lost, 
   await keyboard.press('Control+Enter');
   await page.getByRole('log').getByText('Done (').waitFor();
   expect(properties()).toEqual(expect.arrayContaining(['max-players=500', 'level-name=1.20']));
+});
+
+it('shows no invented settings while the drive of a server is disconnected', async () => {
+  const [drive, unplugged] = [join(user.home, 'drive'), join(user.home, 'unplugged')];
+  await installGame(join(unplugged, 'friday'), { properties: { 'white-list': 'true' } });
+  mkdirSync(user.userData, { recursive: true });
+  const server = { id: 'friday', name: 'Friday', serverPath: join(drive, 'friday'), serverType: 'vanilla' };
+  writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
+  const { page } = await user.open();
+  await page.getByRole('button', { name: 'Friday', exact: true }).press('Enter');
+  await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
+  await page.keyboard.press('Alt+8');
+  await page.getByText('connect that drive').waitFor();
+  const whitelist = page.getByRole('switch', { name: 'Enable Whitelist' });
+  expect(await whitelist.count()).toBe(0);
+  renameSync(unplugged, drive);
+  await whitelist.waitFor();
+  expect(await whitelist.isChecked()).toBe(true);
+});
+
+it('loads the versions again after a failure, and lets the owner take back a wrong one', async () => {
+  const maker = paper();
+  const world = await OutsideWorld.start(user, [maker]);
+  const folder = join(user.home, 'servers', 'harbour');
+  await installGame(folder);
+  mkdirSync(user.userData, { recursive: true });
+  const list = join(user.userData, 'servers.json');
+  const server = { id: 'harbour', name: 'Harbour', serverPath: folder, serverType: 'paper' };
+  const versions = { version: '1.20.6', paperBuild: 151, playedVersion: '1.20.4' };
+  writeFileSync(list, JSON.stringify([{ ...server, ...versions }]));
+
+  maker.behave({ refuse: 503 });
+  const { page } = await user.open({ env: world.env });
+  await page.getByRole('button', { name: 'Harbour', exact: true }).press('Enter');
+  await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
+  await page.keyboard.press('Alt+8');
+  const retry = page.getByRole('button', { name: 'Retry' });
+  await retry.waitFor();
+  maker.behave();
+  await retry.click();
+  await retry.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: /1\.20\.6/ }).click();
+  await page.getByRole('combobox', { name: /^Search/ }).fill('1.20.4');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+S');
+  await page.getByText('Settings saved').waitFor();
+  expect(JSON.parse(readFileSync(list, 'utf8'))[0]).toMatchObject({ version: '1.20.4', paperBuild: 499 });
+  await world.stop();
 });

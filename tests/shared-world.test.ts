@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, renameSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -134,3 +134,30 @@ it('two users host one world in turns', async () => {
   await copy.getByRole('button', { name: 'Stop', exact: true }).click({ timeout: 60_000 });
   await copy.getByRole('button', { name: 'Start', exact: true }).waitFor({ timeout: 30_000 });
 }, 300_000);
+
+it('offers no shared world for deletion while the servers of this computer are unknown', async () => {
+  let mara = await people.open('Mara', 'Cove');
+  await button(mara, 'Cove').click();
+  await button(mara, 'Razez-Eziv').click();
+  await button(mara, 'Link Server to Cloud').click();
+  await text(mara, 'State Synced').waitFor();
+  let list = '';
+  mara = await people.restart('Mara', (userData) => {
+    list = join(userData, 'servers.json');
+    renameSync(list, `${list}.away`);
+    mkdirSync(list); // cannot be read as a file
+  });
+  if (await mara.getByText('Not logged in').isVisible()) await people.signIn(mara, 'Mara');
+  await mara.getByText('The list of your servers cannot be read').waitFor();
+  expect(await button(mara, 'Add Locally').count()).toBe(0);
+  const [row] = await people.cloud.query<{ id: string }>('select id from multihost_servers');
+  const deleted = mara.evaluate(
+    (serverId) => window.hostBridge.ipc.invoke('cloud-leave-phantom-server', { serverId }),
+    row?.id ?? '',
+  );
+  expect(await deleted).toMatchObject({ success: false, failure: { code: 'serverListUnreadable' } });
+  rmdirSync(list);
+  renameSync(`${list}.away`, list);
+  await button(mara, 'Cove').waitFor();
+  expect(await button(mara, 'Add Locally').count()).toBe(0);
+}, 120_000);

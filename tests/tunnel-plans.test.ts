@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { installGame } from '../sandbox/game';
@@ -61,6 +61,22 @@ it('lets the user choose when the last free tunnel is taken during the installat
   Object.assign(service.account('sandbox-premium-plan').allowed, { tcp: 0, udp: 0 });
   await page.getByText('Simple Voice Chat added').waitFor();
   await page.getByRole('dialog', { name: 'Choose a tunnel' }).waitFor();
+});
+
+it('sets up Geyser with its tunnel, and enables a disabled voice chat instead of calling it ready', async () => {
+  const { page, button, serverPath } = await openWith('sandbox-premium-plan');
+  const jar = (folder: string) => join(serverPath, folder, 'voicechat-bukkit.jar');
+  mkdirSync(join(serverPath, 'plugins-disabled'), { recursive: true });
+  writeFileSync(jar('plugins-disabled'), 'jar');
+  await button('Plugins and Mods').click();
+  await page.getByText('voicechat-bukkit').first().waitFor();
+  await button('Setup Voice Chat').click();
+  await page.getByText('Voice chat is set up').waitFor();
+  expect(existsSync(jar('plugins'))).toBe(true);
+  await button('Setup Geyser Crossplay').click();
+  await page.getByText('Geyser crossplay is set up').waitFor();
+  const config = readFileSync(join(serverPath, 'plugins/Geyser-Spigot/config.yml'), 'utf8');
+  expect(config).toContain('mode: nxs');
 });
 
 it('offers users with a paid plan no upgrade when all tunnels are in use', async () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { writeJdk } from '../sandbox/stand-ins/java-vendor';
 import { fabric } from '../sandbox/stand-ins/loaders';
 import { modrinth } from '../sandbox/stand-ins/modrinth';
 import { paper } from '../sandbox/stand-ins/paper';
@@ -22,6 +23,7 @@ beforeAll(async () => {
   user = new TestUser();
   world = await OutsideWorld.start(user, [maker, fabric(), modrinth()]);
   home = mkdtempSync(join(tmpdir(), 'versions-'));
+  await writeJdk(join(user.userData, 'java/jdk-17'), '17.0.13+11');
   ({ application, page } = await user.open({ env: { ...world.env, HOME: home } }));
   await page.getByRole('button', { name: 'Custom Server Setup' }).click(SOON);
 });
@@ -91,13 +93,15 @@ it('changes the Java with the version, and shows when the one chosen by the user
   await expect.poll(() => java.innerText(), SOON).toMatch(/^Java 21/);
 
   await field().click();
-  await pick('1.20.4'); // this version supports the same Java
+  await pick('1.20.4'); // this version also supports the same Java
   await page.keyboard.press('Escape');
-  await java.click();
-  await page.getByRole('option').filter({ hasText: 'Java 17' }).first().click(SOON);
+  await expect.poll(() => java.innerText(), SOON).toMatch(/^Java 17/);
   await field().click();
   await pick('1.21.4');
   await page.keyboard.press('Escape');
+  await expect.poll(() => java.innerText(), SOON).toMatch(/^Java 21/);
+  await java.click();
+  await page.getByRole('option').filter({ hasText: 'Java 17' }).first().click(SOON);
   await page.getByText('Compatible with Java 21 only. (Current: Java 17)').waitFor(SOON);
 });
 

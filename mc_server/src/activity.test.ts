@@ -33,6 +33,15 @@ test('the service ends a minute after the last game, job or request', async () =
   expect(secondsToIdle()).toBe(60);
 });
 
+test('the time in which the computer sleeps does not count', () => {
+  const end = vi.fn();
+  startIdleWatchdog(() => false, end);
+  vi.advanceTimersByTime(20_000);
+  vi.setSystemTime(Date.now() + 3600_000);
+  vi.advanceTimersByTime(30_000);
+  expect(end).not.toHaveBeenCalled();
+});
+
 test('a request counts as activity until it is answered or cancelled', async () => {
   configure(readConfiguration(['--dir', '/nowhere', '--token', 't'], {}));
   const app = await buildApp();

@@ -2,9 +2,9 @@ import type { FastifyInstance } from 'fastify';
 import { updateBedrockServer } from './bedrock';
 import { config } from './configuration';
 import { isServerRunning, serializeLifecycle } from './game';
-import { updateServerJar } from './jars';
+import { fetchPaperBuild, updateServerJar } from './jars';
 import { Refusal } from './refusal';
-import { route } from './route';
+import { done, route } from './route';
 
 function refuseWhileRunning(): void {
   if (isServerRunning()) throw new Refusal(409, 'Cannot update while server is running');
@@ -12,6 +12,12 @@ function refuseWhileRunning(): void {
 
 /** Replaces the program of the server. A start waits for the replacement. */
 export function registerUpdateRoute(app: FastifyInstance): void {
+  route(app, 'POST /update/fetch', async ({ body: { version, paperBuild } }) => {
+    if (!version || !paperBuild) throw new Refusal(400, 'version and paperBuild required');
+    await fetchPaperBuild(version, paperBuild);
+    return done;
+  });
+
   route(app, 'POST /update', ({ body: { serverType, version, paperBuild } }) => {
     if (!serverType) throw new Refusal(400, 'serverType required');
     refuseWhileRunning();

@@ -3,7 +3,7 @@ import type { Reply } from '../reply';
 import { type SeenRequest, StandIn } from '../stand-in';
 import { playerId } from './player-id';
 
-interface Player {
+export interface Player {
   readonly id: string;
   readonly name: string;
   readonly xuid: string;

@@ -50,7 +50,7 @@ export function router() {
           return answer(action, `<NewInternalClient>${known.split(':')[0]}</NewInternalClient>`);
         }
         if (action === 'DeletePortMapping' && state.open.delete(port)) return answer(action);
-        return refusal(718);
+        return refusal(action === 'AddPortMapping' ? 718 : 714);
       },
     },
     (url) => ({ router: `${url}/description.xml` }),

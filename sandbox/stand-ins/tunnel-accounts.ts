@@ -25,7 +25,7 @@ export interface SandboxTunnel {
 
 export interface SandboxAccount {
   readonly agentId: string;
-  readonly plan: Plan;
+  plan: Plan;
   readonly tunnels: SandboxTunnel[];
   readonly allowed: { tcp: number; udp: number };
   /** Whether an agent has connected with the key, which is required before the first tunnel. */

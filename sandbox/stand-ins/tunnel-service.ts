@@ -45,12 +45,20 @@ interface Asked {
 
 const success = (data: unknown = null): Reply => ({ json: { status: 'success', data } });
 const refusal = (code: string): Reply => ({ json: { status: 'fail', data: code } });
+const UNKNOWN_REGION: Reply = { status: 400, body: 'unknown region' };
 const keyIn = ({ headers }: SeenRequest) => headers.authorization?.replace(/^Agent-Key /i, '') ?? '';
 const bodyOf = ({ body }: SeenRequest) => JSON.parse(body.toString() || '{}') as Body;
 
 /** Reads a nested field of parsed JSON. */
 const at = (value: unknown, ...path: readonly string[]): unknown =>
   path.reduce<unknown>((inner, name) => (inner as Body | null | undefined)?.[name], value);
+
+/** The regions in the service's own names. It refuses every other one. */
+const REGIONS: readonly unknown[] = [
+  ...['global', 'north-america', 'europe', 'asia', 'india', 'south-america', 'chile', 'seattle-washington'],
+  ...['los-angeles-california', 'denver-colorado', 'dallas-texas', 'chicago-illinois', 'new-york', 'miami'],
+  ...['atlanta', 'united-kingdom', 'germany', 'sweden', 'poland', 'romania', 'japan', 'australia'],
+];
 
 const hasAddress = ({ pollsLeft }: SandboxTunnel) => pollsLeft <= 0;
 const domainOf = ({ id }: SandboxTunnel) => `tunnel-${id.slice(0, 8)}.localhost`;
@@ -138,6 +146,7 @@ export function tunnelService() {
   ): Promise<Reply> {
     const { kind, portType, localPort, region } = wanted;
     const name = body.name as string | null;
+    if (!REGIONS.includes(region)) return UNKNOWN_REGION;
     if (!account.hasConnected) return refusal('AgentVersionTooOld');
     if ((name?.length ?? 0) > 32) return refusal('TunnelNameTooLong');
     const costs = kind === 'nethernet' || kind.startsWith('raw') || region !== 'global';
@@ -228,6 +237,7 @@ export function tunnelService() {
     }),
     'POST /v1/tunnels/regionset': withKey(({ account, body }) => {
       const tunnel = account.tunnels.find(({ id }) => id === body.tunnel_id);
+      if (!REGIONS.includes(body.region)) return UNKNOWN_REGION;
       if (!tunnel) return refusal('TunnelNotFound');
       if (account.plan !== 'premium') return refusal('RequiresPlayitPremium');
       const { pollsUntilReady: pollsLeft, moveFailure: failure } = settings;
@@ -235,6 +245,8 @@ export function tunnelService() {
       return success();
     }),
     'POST /agents/routing/set': withKey(({ account, body }) => {
+      const region = at(body, 'routing', 'details');
+      if (region && !REGIONS.includes(region)) return UNKNOWN_REGION;
       account.routing = { routing: body.routing, disable_ip6: body.disable_ip6 };
       return success();
     }),

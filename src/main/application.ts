@@ -26,7 +26,15 @@ export function switchValue(argv: readonly string[], name: string): string | und
   return argv.find((argument) => argument.startsWith(prefix))?.slice(prefix.length) || undefined;
 }
 
-const argv: readonly string[] = process.argv.slice(2);
+export const LINK_SCHEME = 'vezorivarive';
+
+/** Everything after a link is left out, because it may come from the web page that contained the link. */
+export function argumentsOf(commandLine: readonly string[]): readonly string[] {
+  const link = commandLine.findIndex((argument) => argument.startsWith(`${LINK_SCHEME}:`));
+  return link < 0 ? commandLine : commandLine.slice(0, link + 1);
+}
+
+const argv = argumentsOf(process.argv.slice(2));
 const root = findRoot();
 
 const isPackaged = typeof PACKAGED !== 'undefined' && PACKAGED;

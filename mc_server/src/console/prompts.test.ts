@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
-import { attachPromptAutoAnswer, PromptAnswerer } from './prompts';
+import { attachPromptAutoAnswer, PromptAnswerer, wordAskedFor } from './prompts';
 
 test('answers a burst of questions once', () => {
   let now = 1_000_000;
@@ -34,4 +34,16 @@ test('continues a script that waits for a key', async () => {
   const output = text(child.stdout);
   expect((await once(child, 'close'))[0]).toBe(0);
   expect(await output).toContain('went on');
+});
+
+test.each([
+  ['By typing TRUE you are indicating your agreement to the licence.\n', 'TRUE'],
+  ["If you agree, then type 'I agree'\nAnswer: ", 'I agree'],
+  ["Accept the licence? Type 'I agree': ", 'I agree'],
+  ['Path: /srv/My server\nAre you sure you want to continue? (Yes/No): ', 'Yes'],
+  ['Please answer yes or no.\r\n', 'yes'],
+  ['The old world will be deleted.\nType yes to continue: ', undefined],
+  ['Downloading yes-more-lamps.jar\n', undefined],
+])('the answer to %j is %s', (output, word) => {
+  expect(wordAskedFor(output)).toBe(word);
 });

@@ -35,7 +35,7 @@ const ANY_KEY = /press\s+(?:any\s+|a\s+)?key\b|\. \. \. ?$/i;
 const KEPT = 1024;
 
 const WORD = String.raw`["'\x60]?(yes|true|i agree|agree|accept)\b`;
-/** Questions of start scripts and installers that insist on a word, in the last line of their output. */
+/** Questions of start scripts and installers that insist on a word. */
 const ASKS_FOR_WORD = [
   new RegExp(String.raw`\b(?:typ(?:e|ing)|enter|write|answer)\s+(?:in\s+|with\s+)?${WORD}`, 'i'),
   /[([]\s*(yes)\s*[/|]\s*no\s*[)\]]/i,
@@ -49,7 +49,9 @@ const QUESTION_MS = 500;
 export function wordAskedFor(output: string): string | undefined {
   const lines = output.split(/\r?\n/).filter((line) => line.trim() !== '');
   if (DESTROYS.test(lines.slice(-3).join(' '))) return undefined;
-  return ASKS_FOR_WORD.flatMap((form) => form.exec(lines.at(-1) ?? '')?.[1] ?? [])[0];
+  // Some scripts print the question above a line such as "Answer: ".
+  const question = lines.slice(-2).reverse();
+  return question.flatMap((line) => ASKS_FOR_WORD.flatMap((form) => form.exec(line)?.[1] ?? []))[0];
 }
 
 interface PromptOptions {

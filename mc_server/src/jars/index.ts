@@ -14,6 +14,7 @@ export {
   findJars,
   forgetInstalledJars,
   isUntouched,
+  listInstalledJars,
   putInstalledJar,
   putInstalledJars,
   readInstalledJars,

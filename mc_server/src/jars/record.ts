@@ -282,15 +282,28 @@ export async function unlistInstalledJars(): Promise<void> {
   }));
 }
 
+/** Marks jars that the server's list names, however they were installed. */
+export async function listInstalledJars(isNamed: (jar: InstalledJar) => boolean): Promise<void> {
+  const isNew = (jar: InstalledJar) => !jar.isListed && isNamed(jar);
+  if (!(await readInstalledJars()).some(isNew)) return;
+  await (await record()).update((stored) => ({
+    ...stored,
+    jars: stored.jars.map((jar) => (isNew(jar) ? { ...jar, isListed: true } : jar)),
+  }));
+}
+
 /** Whether an installed jar still exists unchanged. */
 export const isUntouched = async (jar: InstalledJar): Promise<boolean> =>
   (await digestOf(pathOf(jar))) === jar.sha512;
 
-/** Deletes an installed jar unless the user has changed it. Returns whether the jar was deleted. */
+/** Deletes an installed jar, enabled or disabled, unless the user has changed it. Returns whether it was deleted. */
 export async function removeInstalledJar(jar: InstalledJar): Promise<boolean> {
-  if (!(await isUntouched(jar))) return false;
+  const unchanged = (await findJars(jar.path)).filter(({ sha512 }) => sha512 === jar.sha512);
+  if (unchanged.length === 0) return false;
   try {
-    await deleteInstalledJar(jar.path, () => unlink(pathOf(jar)));
+    await deleteInstalledJar(jar.path, async () => {
+      for (const { path } of unchanged) await unlink(pathInServer(path));
+    });
     return true;
   } catch {
     return false; // in use, so the next call tries again

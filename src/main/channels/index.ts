@@ -1,5 +1,5 @@
 import { messageOf } from '#node/errors';
-import { FailureError, type refusalOf, toPlainResult } from '#node/failure';
+import { knownFailureOf, type refusalOf, toPlainResult } from '#node/failure';
 import type { FromPage } from '#shared/types/core/bridge-protocol';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type {
@@ -104,7 +104,11 @@ export async function receiveFromPage(window: ShellWindow, message: FromPage): P
     const value = await handler(event, ...message.args);
     window.post({ kind: 'answer', id: message.id, value });
   } catch (error) {
-    const failure = error instanceof FailureError ? error.failure : undefined;
-    window.post({ kind: 'refusal', id: message.id, message: messageOf(error), failure });
+    window.post({
+      kind: 'refusal',
+      id: message.id,
+      message: messageOf(error),
+      failure: knownFailureOf(error),
+    });
   }
 }

@@ -383,6 +383,23 @@ it("publishes the mods of a friend's server again after a failed attempt", async
   await host.runtime.stopExistingServer('dock', { waitForFullState: true });
 });
 
+it('tells the user once when the backend accepts no more servers', async () => {
+  const host = await openHost();
+  await host.signIn(OWEN);
+  await cloud.query('delete from servers where owner = $1', [userIdOf(OWEN)]);
+  await cloud.query('insert into servers (server_name, owner) select $1, $2 from generate_series(1, 300)', [
+    'Old',
+    userIdOf(OWEN),
+  ]);
+  await host.addServer('pond');
+  const refusals = () => host.page.received('server-not-published');
+  await host.page.until(() => refusals().length > 0);
+  await host.list.updateServerInList('pond', { name: 'Lake' });
+  await host.publishServers();
+  expect(refusals()).toEqual([{ serverName: 'pond', failure: { code: 'tooManyServers', values: {} } }]);
+  await cloud.query("delete from servers where server_name = 'Old'");
+});
+
 /** Makes the stored access token look expired. */
 function expire(userData: string): void {
   const file = join(userData, 'supabase-auth.json');
@@ -478,13 +495,25 @@ it('changes the profile and the members of a server within the rights of each ac
   expect(await find('Gone')).toMatchObject({ failure: { code: 'userNotFound' } });
   expect(await find('owen')).toMatchObject({ error: 'User with username "owen" not found' });
   expect(await find('Owen')).toMatchObject({ failure: { code: 'memberNotAsked' } });
+  const ask = "insert into notifications (type, sender_id, receiver_id) values ('friends', $1, $2)";
+  for (const [sender, receiver, code] of [
+    [maraId, owenId, 'memberHasNotAnswered'],
+    [owenId, maraId, 'friendHasAsked'],
+  ]) {
+    await cloud.query(ask, [sender, receiver]);
+    expect(await find('Owen')).toMatchObject({ failure: { code } });
+    await cloud.query('delete from notifications');
+  }
   const add = (userIds: readonly string[]) => mara.ask('cloud-add-server-users-batch', { serverId, userIds });
   expect(await add([])).toMatchObject({ error: 'No user IDs provided' });
   await cloud.query('insert into multihost_servers (id) values ($1)', [serverId]);
   expect(await add([owenId])).toMatchObject({ failure: { code: 'memberNotAsked' } });
   await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [maraId, owenId]);
   expect(await find('Owen')).toEqual({ success: true, userId: owenId });
-  expect(await add([owenId])).toMatchObject({ data: [{ user_id: owenId, role: 'member' }] });
+  // The second attempt simulates a lost response to the first.
+  for (const _attempt of [1, 2]) {
+    expect(await add([owenId])).toMatchObject({ data: [{ user_id: owenId, role: 'member' }] });
+  }
 
   const others = { serverId, username: maraId };
   expect(await owen.ask('cloud-remove-server-user', others)).toMatchObject({

@@ -10,12 +10,13 @@ import { broadcastSnapshot } from '../services/online/mirror';
 import { showUploadWait } from '../services/online/shared-worlds';
 import { sendPendingMessages } from '../services/online/world-transfer';
 import { followBackupSchedules } from '../services/servers/backups';
-import { broadcastRunningCreations } from '../services/servers/creation';
+import { broadcastCreations } from '../services/servers/creation';
 import {
   getServerListSnapshot,
   isServerListComplete,
   onServerListChange,
   readServerList,
+  sendRestoreStates,
   sendServerList,
 } from '../services/servers/list';
 import {
@@ -33,13 +34,14 @@ const MAX_WAIT_MS = 2000;
 export const pageSteps: readonly Step[] = [
   { name: 'server list', run: sendServerList, limitMs: MAX_WAIT_MS },
   { name: 'statuses', run: broadcastAllCachedStatuses, after: ['server list'] },
-  { name: 'running creations', run: broadcastRunningCreations, after: ['server list'] },
+  { name: 'creations', run: broadcastCreations, after: ['server list'] },
   { name: 'tunnels', run: broadcastTunnels },
   { name: 'account and friends', run: broadcastSnapshot },
   { name: 'messages about shared worlds', run: sendPendingMessages },
   { name: 'game accounts', run: sendMinecraftAccounts, limitMs: MAX_WAIT_MS },
   { name: 'running game launch', run: sendClientLaunch },
   { name: 'pending uploads', run: showUploadWait },
+  { name: 'restores', run: sendRestoreStates, after: ['server list'] },
   { name: 'preferences', run: sendPreferences, limitMs: MAX_WAIT_MS },
   { name: 'server properties', run: readProperties, mode: 'background' },
 ];

@@ -10,10 +10,11 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import { stubHome } from '#node/testing/machine';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
+import type { RequiredModRow } from '#shared/types/server-record';
 import { HostedBackend, userIdOf } from '../../../sandbox/backend';
 import { freePort } from '../../../sandbox/free-port';
 import { LauncherScript } from '../../../sandbox/game-launcher';
@@ -32,7 +33,8 @@ if (!mara) throw new Error('The stand-in has no players');
 const MARA_ID = '01234567-89ab-cdef-0123-456789abcdef';
 const cloud = new HostedBackend();
 const [accounts, catalogue] = [microsoft(), modrinth()];
-const standIns = [cloud, accounts, catalogue, webApi(), connectivity(), neoForge()];
+const web = webApi();
+const standIns = [cloud, accounts, catalogue, web, connectivity(), neoForge()];
 const home = mkdtempSync(join(tmpdir(), 'vezorivarive-launch-'));
 const launcher = new LauncherScript(home);
 const accountFile = join(home, 'VezorIvarive/portablemc_msa.json');
@@ -131,6 +133,25 @@ it('one click starts the game with a sign-in and the mods of the server, and joi
   expect(await getRefreshToken(MARA_ID)).toBe(refreshToken);
   expect(JSON.stringify(host.page.messages)).not.toContain(renewsTo.accessToken);
 });
+
+it.each(['server', undefined] as const)(
+  'players keep their modpack while CurseForge does not say which file is for them (%s)',
+  async (modScope) => {
+    const pack = { type: 'modpack', source: 'curseforge', name: 'Underground', fileName: 'Underground' };
+    const forServer = { ...pack, id: '520000', fileID: '5200001', modScope };
+    const forPlayers = { ...forServer, fileID: '5200000', modScope: 'client' as const };
+    const joinServer = (serverId: string, requiredMods: readonly RequiredModRow[]) =>
+      launch({ ...COVE, serverId: `${serverId} ${modScope}`, requiredMods });
+    expect(await joinServer('known', [forServer, forPlayers])).toEqual({ success: true });
+    await host.ask('client-launch-cancel');
+    onTestFinished(() => web.behave());
+    web.behave({ refuse: 503 });
+    const before = launcher.calls.length;
+    expect(await joinServer('known', [forServer])).toEqual({ success: true });
+    expect(readdirSync(`${(await nextCall(before)).cwd}/mods`)).toContain('deep-caves-1.4.0.jar');
+    expect(await joinServer('new', [forServer])).toMatchObject({ failure: { code: 'serviceRefuses' } });
+  },
+);
 
 it('players get the client modpack of a server that only names its modpack', async () => {
   const pack = { type: 'modpack', source: 'curseforge', name: 'Underground', fileName: 'Underground' };

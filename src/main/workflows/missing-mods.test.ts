@@ -45,7 +45,7 @@ it.runIf(canMount)('names a full disk as the reason for missing mods', async () 
   const required_mods = [{ ...row, versionId: 'LanternB', fileName: 'lantern.jar' }];
   const folder = await setup.addServer('full', { required_mods });
   using _mounted = smallDisk(join(folder, '.vezorivarive'), '64k');
-  writeFileSync(join(folder, '.vezorivarive', 'left'), Buffer.alloc(56 * 1024));
+  writeFileSync(join(folder, '.vezorivarive', 'left'), Buffer.alloc(64 * 1024));
   expect(await setup.runtime.startExistingServer('full')).toMatchObject({
     success: false,
     failure: { code: 'diskFull' },

@@ -107,11 +107,12 @@ const points = [...steps.map((name) => `before ${name}`), 'during restore files'
 
 it('a restore whose steps fail once is told truthfully, leaves the server running and succeeds when repeated', async () => {
   const page = new Page(join(folder, 'failures'));
-  const servers = restoreBackup.restore.map(({ name }) => `fails before ${name}`);
-  const restores = servers.map(async (id) => {
+  const restores = restoreBackup.restore.map(async ({ name }) => {
+    const id = `fails before ${name}`;
     const backup = await play(page, id);
     expect(await page.ask('restore-backup', backup, id)).toMatch(/^refused: .*Trouble before /);
-    expect([id, (await page.ended(id)).start]).toEqual([id, { success: true }]);
+    const start = name === 'restore files' ? { success: true } : undefined; // before, the server just runs on
+    expect([id, (await page.ended(id)).start]).toEqual([id, start]);
     await expectGoodEnd(page, id, backup);
   });
   await Promise.all(restores);

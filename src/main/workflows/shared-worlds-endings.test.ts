@@ -148,6 +148,23 @@ it('a member who deletes a copy or leaves the group uploads the latest changes f
   await mara.stop('cove');
 });
 
+it('a member who ends sharing again after a lost connection releases the host role', async () => {
+  const { id, ilja, serverId } = await shareCove();
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  const posted = () => web.requests.filter(({ path }) => path.endsWith('/postsign-upload')).length;
+  const before = posted();
+  web.behave({ route: 'POST /api/cloud/postsign-upload', delayMs: 500 });
+  const unlink = () => ilja.ask('UNLINK_SERVER_FULL', { cloudServerId: id, localServerId: serverId });
+  const ended = unlink();
+  await vi.waitFor(() => expect(posted()).toBeGreaterThan(before), { timeout: 30_000, interval: 10 });
+  cloud.behave({ route: 'PATCH /rest/v1/:name', refuse: 403 });
+  expect(await ended).toMatchObject({ success: false });
+  expect(await worldOf(id)).toMatchObject({ host: userIdOf(ILJA) });
+  cloud.behave();
+  expect(await unlink()).toMatchObject(works);
+  expect(await worldOf(id)).toMatchObject({ host: null });
+});
+
 it('a member who removes the server from the list of joined servers uploads the latest changes first', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const { registerInvitationHandlers } = await import('../services/online/invitations'); // of Ilja's host

@@ -1,5 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { putFiles } from '#node/folders/testing/files';
@@ -103,6 +112,67 @@ it('a new preparation keeps the worlds in the folder, however level-name is writ
     expect(read(mara)).toBe('an evening of Ilja');
     await mara.stop('cove');
   }
+});
+
+it('an evening is uploaded although the clock was set back and a plugin keeps old times', async () => {
+  const { mara, ilja, serverId } = await shareCove();
+  const place = (path: string) => join(mara.folder, 'cove', path);
+  putFiles(place(''), { 'arena/level.dat': 'an arena' });
+  await play(mara, 'cove', 'the first evening');
+  expect(await mara.start('cove')).toMatchObject(works);
+  write(mara, 'the second evening');
+  await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
+  const hourAgo = new Date(Date.now() - 3600_000);
+  for (const level of ['world/level.dat', 'arena/level.dat']) utimesSync(place(level), hourAgo, hourAgo);
+  await mara.settled();
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('the second evening');
+  await ilja.stop(serverId);
+  expect(await mara.start('cove')).toMatchObject(works);
+  await mara.stop('cove');
+});
+
+it('members can play without a mod that was never uploaded, but not without one that was', async () => {
+  const { mara, ilja, serverId } = await shareCove();
+  await play(ilja, serverId, 'an evening of Ilja');
+  const lantern = { type: 'mod', source: 'local', id: 'lantern', name: 'Lantern', fileName: 'lantern.jar' };
+  putFiles(join(mara.folder, 'cove'), { 'mods/lantern.jar': 'a jar' });
+  await mara.list.updateServerInList('cove', { required_mods: [lantern] });
+  const hasLantern = async () =>
+    expect(await ilja.list.getServerRecord(serverId)).toMatchObject({ required_mods: [lantern] });
+  await vi.waitFor(hasLantern, 15_000);
+  await play(ilja, serverId, 'an evening without lanterns');
+  await play(mara, 'cove', 'an evening with lanterns');
+  await play(ilja, serverId, 'another one');
+  const jar = join(ilja.folder, 'cove/mods/lantern.jar');
+  expect(readFileSync(jar, 'utf8')).toBe('a jar');
+  rmSync(jar);
+  expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'requiredModsMissing' } });
+});
+
+it('a renamed world that was not uploaded yet does not lead to an empty one', async () => {
+  const { mara, ilja, serverId } = await shareCove();
+  await play(ilja, serverId, 'an evening of Ilja');
+  const settings = (host: Host) => join(host.folder, 'cove/server.properties');
+  const copies = [
+    [mara, 'cove'],
+    [ilja, serverId],
+  ] as const;
+  for (const [host, id] of copies) {
+    appendFileSync(settings(host), '\nlevel-name=world\n');
+    await host.runtime.startWatchers(id);
+  }
+  await play(mara, 'cove', 'an evening of Mara');
+  renameSync(join(mara.folder, 'cove/world'), join(mara.folder, 'cove/castle'));
+  writeFileSync(settings(mara), readFileSync(settings(mara), 'utf8').replace('=world', '=castle'));
+  await vi.waitFor(() => expect(readFileSync(settings(ilja), 'utf8')).toContain('=castle'), 20_000);
+  expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'sharedWorldRenamed' } });
+  await ilja.settled();
+  expect(await mara.start('cove')).toMatchObject(works);
+  await mara.stop('cove');
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(readFileSync(join(ilja.folder, 'cove/castle/diary.txt'), 'utf8')).toBe('an evening of Mara');
+  await ilja.stop(serverId);
 });
 
 it('files that a member adds before the first start reach the others', async () => {

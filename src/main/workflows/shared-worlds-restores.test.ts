@@ -88,6 +88,26 @@ it('a cloud restore that fails halfway tells the user where the safety copy of t
   expect(readdirSync(mara.folder).filter((name) => name.includes('.pre_cloud_restore_'))).toHaveLength(1);
 });
 
+it('a restored local backup is not replaced by the version of another member without a question', async () => {
+  const { mara, ilja, serverId } = await shareCove();
+  await play(mara, 'cove', 'the town of Mara');
+  const { path } = JSON.parse(await mara.ask(IPC_CHANNELS.CREATE_BACKUP, 'cove', 'manual', 5));
+  await play(ilja, serverId, 'Ilja has ruined the town');
+  expect(await mara.ask(IPC_CHANNELS.RESTORE_BACKUP, path, 'cove', false)).toMatchObject(works);
+  await vi.waitFor(async () =>
+    expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
+      syncRelation: 'cloud_ahead',
+      canDownload: false,
+    }),
+  );
+  expect(await mara.start('cove')).toMatchObject({ success: false, failure: { code: 'unsentPlay' } });
+  expect(await mara.start('cove', { downloadBeforeStart: false })).toMatchObject(works);
+  await mara.stop('cove');
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  expect(read(ilja)).toBe('the town of Mara');
+  await ilja.stop(serverId);
+});
+
 it('an owner who has restored a local backup cannot end the group before choosing which version to keep', async () => {
   const { id, mara } = await shareCove();
   const { path } = JSON.parse(await mara.ask(IPC_CHANNELS.CREATE_BACKUP, 'cove', 'manual', 5));

@@ -2,8 +2,8 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { delayRequestsUntil } from '#node/http';
 import { runSteps, type Step } from '#node/steps';
-import { application } from '../application';
-import { DEEP_LINK_SCHEME, extractDeepLinkFromArgv } from '../lifecycle/deep-links';
+import { application, LINK_SCHEME } from '../application';
+import { extractDeepLinkFromArgv } from '../lifecycle/deep-links';
 import type { Host } from '../lifecycle/host';
 import {
   bringToFront,
@@ -18,8 +18,10 @@ import { registerPageRequests } from '../lifecycle/page-requests';
 import { listenForUnsavedChanges, quitOrAsk } from '../lifecycle/quit-question';
 import { writeStartScript } from '../lifecycle/start-script';
 import { openTray } from '../lifecycle/tray-at-start';
+import { registerTypedPaths, withTypedPaths } from '../lifecycle/typed-path';
 import { analyticsService } from '../services/app/analytics';
 import { removeOldLogs, shortenTunnelLog } from '../services/app/app-log';
+import { sendToRenderer } from '../services/app/broadcast';
 import { registerDiagnosticsHandlers } from '../services/app/diagnostics';
 import {
   engagementService,
@@ -88,10 +90,12 @@ import {
 import { registerTaskHandlers } from '../services/servers/tasks';
 import { registerMinecraftVersionHandlers } from '../services/servers/versions';
 import { registerWorldHandlers } from '../services/servers/worlds';
+import type { PowerEvent } from '../shell';
 import { text } from '../texts';
 import { accountWorkflows, createServer, prepareServer, serverWorkflows } from '.';
 import { fillWindow, startServerSteps } from './fill-window';
 import { launchGame } from './launch-game';
+import { restoreBackup } from './restore-backup';
 import { updateParts } from './update';
 
 const mainWindow = currentMainWindow;
@@ -99,6 +103,7 @@ const mainWindow = currentMainWindow;
 /** Registers the request handlers of all families. A failure in one does not affect the others. */
 const handlerFamilies: readonly Step<Host>[] = [
   { name: 'page requests', run: ({ desktop }) => registerPageRequests(desktop) },
+  { name: 'typed paths', run: registerTypedPaths },
   { name: 'unsaved changes', run: listenForUnsavedChanges },
   {
     name: 'requests for preferences',
@@ -133,7 +138,7 @@ const handlerFamilies: readonly Step<Host>[] = [
     name: 'start and stop of servers',
     run: ({ desktop }) => registerServerRunHandlers({ mainWindow, desktop, workflows: serverWorkflows }),
   },
-  { name: 'backups', run: registerBackupHandlers },
+  { name: 'backups', run: () => registerBackupHandlers({ restoreWorkflow: restoreBackup }) },
   { name: 'scheduled tasks', run: registerTaskHandlers },
   { name: 'players', run: registerPlayerHandlers },
   { name: 'resource packs', run: () => registerResourcePackHandlers() },
@@ -230,7 +235,7 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'write start script', run: writeStartScript },
   {
     name: 'register links',
-    run: ({ desktop }) => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.program),
+    run: ({ desktop }) => desktop.registerUrlScheme(LINK_SCHEME, application.program),
     after: ['write start script'],
     mode: 'background',
     limitMs: 10_000,
@@ -251,7 +256,7 @@ export const startSteps: readonly Step<Host>[] = [
 ];
 
 export async function startApplication(host: Host): Promise<void> {
-  await runSteps('Start', startSteps, { context: host });
+  await runSteps('Start', startSteps, { context: { ...host, desktop: withTypedPaths(host.desktop) } });
 }
 
 /** A second start of the application passes on its link and shows this window. */
@@ -266,11 +271,12 @@ function handleSecondStarts(host: Host): void {
 }
 
 function listenForShutdown({ desktop, quit }: Host): void {
-  const listen = () =>
-    desktop.onPower((event) => {
-      engagementService.onPower(event);
-      if (event === 'shutdown') quit('system');
-    }, text('main.sessionEnd.savingWorlds'));
+  const warn = () => runWhenPageListens(() => sendToRenderer('SHUTDOWN_UNHEARD'));
+  const onPower = (event: PowerEvent) => {
+    engagementService.onPower(event);
+    if (event === 'shutdown') quit('system');
+  };
+  const listen = () => desktop.onPower(onPower, text('main.sessionEnd.savingWorlds'), warn);
   let stop = listen();
   userPreferencesService.onChange(({ before, now }) => {
     if (before.language === now.language) return;

@@ -12,8 +12,8 @@ export interface InstalledJar {
   /** The game version that the jar was chosen for. */
   readonly gameVersion?: string;
   /**
-   * True for a jar of the server's list, which is deleted when the list no longer names it. Other jars stay until the
-   * user removes them.
+   * True for a jar that the server's list has named, which is deleted when the list no longer names it. Other jars stay
+   * until the user removes them.
    */
   readonly isListed?: boolean;
   /** The ids under which loaders find the jar's mods. */

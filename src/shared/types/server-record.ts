@@ -48,6 +48,13 @@ export interface RequiredModRow {
   readonly description?: string;
 }
 
+/** A mod or plugin that was switched on or off. */
+export interface ContentSwitch {
+  readonly source: string;
+  readonly id: string;
+  readonly enabled: boolean;
+}
+
 /** A plugin of a Paper server. */
 export interface SelectedPlugin {
   readonly pluginSource: 'modrinth' | 'curseforge' | 'custom';
@@ -143,6 +150,8 @@ export interface StoredServer {
   readonly required_mods?: readonly RequiredModRow[];
   /** Jars that the user has removed from the list but that are not deleted yet. */
   readonly removedJars?: readonly string[];
+  /** Mods and plugins that another member has switched on or off, and whose jars are not moved yet. */
+  readonly pendingSwitches?: readonly ContentSwitch[];
   /** Choices for a shared server that was set up on this computer, in the wizard's format. */
   readonly additionalMods?: readonly Readonly<Record<string, unknown>>[];
   readonly curseForgeAdditionalMods?: readonly Readonly<Record<string, unknown>>[];

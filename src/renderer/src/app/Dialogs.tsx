@@ -62,6 +62,7 @@ const DIALOGS: Readonly<Record<RoutedDialog, ComponentType<DialogProps>>> = {
       />
     );
   }),
+  'typed-path': loadLater(async () => (await import('../components/app/TypedPathDialog')).TypedPathDialog),
   'whats-new': loadLater(
     async () => (await import('../components/app/whats-new/WhatsNewModal')).WhatsNewModal,
   ),

@@ -2,7 +2,8 @@ import type { ShareServerLogOptions } from '#shared/types/contract/servers/logs'
 import { ACCOUNT_TABS, type AccountTab, DIALOG_NAMES, type DialogName } from '../lib/dialog-events';
 
 /** Dialogs that are opened by name. The list of shortcuts has its own state. */
-export type RoutedDialog = Exclude<DialogName, 'keyboard-shortcuts'> | 'share-latest-log' | 'link-server';
+export type RoutedDialog =
+  Exclude<DialogName, 'keyboard-shortcuts'> | 'share-latest-log' | 'link-server' | 'typed-path';
 
 /** The data that a dialog opens with. */
 export interface DialogInputs {
@@ -10,6 +11,7 @@ export interface DialogInputs {
   readonly serverId?: string;
   readonly extraLogs?: Readonly<Record<string, string>>;
   readonly shareOptions?: ShareServerLogOptions;
+  readonly title?: string;
 }
 
 export interface DialogRequest {

@@ -107,6 +107,7 @@ export function followDialogRequests(): () => void {
     listen(OPEN_SHARE_SERVER_LATEST_LOG, (detail) => show(latestLogRequestIn(detail))),
     listen(OPEN_MULTIHOST_LINK_SERVER, () => show({ dialog: 'link-server' })),
     host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => openDialog('close-behavior')),
+    host().ipc.on('ASK_FOR_PATH', (inputs) => show({ dialog: 'typed-path', inputs })),
     host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, () => {
       const next = pendingAction;
       pendingAction = undefined;

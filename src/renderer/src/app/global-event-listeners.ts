@@ -1,3 +1,4 @@
+import { toast } from 'sonner';
 import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -10,10 +11,15 @@ import { showAccountLost } from '../components/network/account/lost-account';
 import { followRunningServers } from '../components/network/latency/running-servers';
 import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
 import { onCloudTransferProgress } from '../components/online/shared-world/cloud-transfers';
+import { onRestoreUpdated } from '../components/servers/dashboard/backups/backup-work';
+import { onResourcePackChanged } from '../components/servers/dashboard/settings/resource-pack-changes';
 import { announceServerStates } from '../components/servers/shared/announce-states';
+import { noteFolderReturn } from '../hooks/useFolderReturns';
 import { openDialog } from '../lib/dialog-events';
+import { longTextOptions, toastFailure } from '../lib/failure-text';
 import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
+import { t } from '../locales/i18n';
 import { useRecentlyJoinedStore } from '../stores/useRecentlyJoinedStore';
 import { useServerListStore } from '../stores/useServerListStore';
 import { useServerPropertiesStore } from '../stores/useServerPropertiesStore';
@@ -84,6 +90,7 @@ export function initializeGlobalEventListeners(): () => void {
     const addDisposer = (end: () => void) => disposers.push(end);
     addDisposer(ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, onServerListUpdated));
     addDisposer(ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate));
+    addDisposer(ipc.on(IPC_CHANNELS.SERVER_FOLDER_RETURNED, noteFolderReturn));
     addDisposer(
       ipc.on('SERVER_PROPERTIES_UPDATED', ({ serverId, properties }) =>
         useServerPropertiesStore.getState().setProperties(serverId, properties),
@@ -100,6 +107,11 @@ export function initializeGlobalEventListeners(): () => void {
       ipc.on(IPC_CHANNELS.RECENTLY_JOINED_SERVERS_CHANGED, useRecentlyJoinedStore.getState().setServers),
     );
     addDisposer(
+      ipc.on(IPC_CHANNELS.SERVER_NOT_PUBLISHED, ({ serverName, failure }) =>
+        toastFailure(t('dashboard:friendsSidebar.serverNotPublished', { serverName }), { failure }),
+      ),
+    );
+    addDisposer(
       ipc.on(IPC_CHANNELS.REQUEST_GUEST_PINNED, () =>
         ipc.send(IPC_CHANNELS.REPLY_GUEST_PINNED, getGuestPinned()),
       ),
@@ -107,8 +119,18 @@ export function initializeGlobalEventListeners(): () => void {
     addDisposer(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
     addDisposer(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
     addDisposer(ipc.on('ASK_BEFORE_QUIT', () => void navigateWithDashboardLeaveGuard(quitOrAskAboutServers)));
+    addDisposer(
+      ipc.on('SHUTDOWN_UNHEARD', () =>
+        toast.warning(t('common:shutdown.unheard'), {
+          ...longTextOptions(t('common:shutdown.unheardDescription')),
+          id: 'shutdown',
+        }),
+      ),
+    );
     addDisposer(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, followCreation));
     addDisposer(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
+    addDisposer(ipc.on(IPC_CHANNELS.RESTORE_UPDATED, onRestoreUpdated));
+    addDisposer(ipc.on(IPC_CHANNELS.RESOURCE_PACK_CHANGED, onResourcePackChanged));
     addDisposer(ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, onCloudTransferProgress));
     readRecentlyJoined().catch((error) =>
       console.error('[Window] Could not read the recently joined servers:', error),

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { PlainResult } from '#shared/types/result';
+import { useFolderReturns } from './useFolderReturns';
 
 interface Source<Item> {
   /** Calls `take` with each new list of the server. The returned function ends the subscription. */
@@ -21,6 +22,7 @@ export interface LiveList<Item> {
 export function useLiveList<Item>(serverId: string, source: Source<Item>): LiveList<Item> {
   const [list, setList] = useState<Omit<LiveList<Item>, 'retry'>>({});
   const [attempt, setAttempt] = useState(0);
+  const folderReturns = useFolderReturns(serverId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt subscribes again.
   useEffect(() => {
     let isWanted = true;
@@ -33,6 +35,6 @@ export function useLiveList<Item>(serverId: string, source: Source<Item>): LiveL
       unsubscribe();
       source.end(serverId);
     };
-  }, [serverId, source, attempt]);
+  }, [serverId, source, attempt, folderReturns]);
   return { ...list, retry: useCallback(() => setAttempt((before) => before + 1), []) };
 }

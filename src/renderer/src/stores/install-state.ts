@@ -1,4 +1,5 @@
-import type { Failure } from '#shared/texts/failures';
+import { wantsTunnel } from '#shared/rules/wizard-config';
+import type { Failure, FailureCode } from '#shared/texts/failures';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { CreationNews, WizardCreationPipelineResult } from '#shared/types/contract/servers/creation';
 import type { ConsolePhrase } from '#shared/types/contract/servers/live';
@@ -37,7 +38,7 @@ export interface InstallState {
   readonly savedConfigSnapshot: WizardConfig;
   /** The user's choice of a tunnel when the account has no room for a new one. */
   readonly tunnelSelection?: TunnelSelection;
-  /** The modpack's start script failed with its Java, so the application installs the mod loader itself. */
+  /** The modpack's start script failed, so the application installs the mod loader itself. */
   readonly stripLauncherScriptsForLoaderInstall?: boolean;
   /** A failed creation stays until the user retries or cancels it. */
   readonly phase: 'running' | 'cancelling' | 'failed' | 'complete';
@@ -49,6 +50,8 @@ export interface InstallState {
   readonly failure?: InstallFailure;
   /** The port of the finished server. */
   readonly assignedPort?: number;
+  /** What could not be set up although the server runs. */
+  readonly warnings?: readonly Failure[];
   /** Why no tunnel could be set up: only players in the local network can join. */
   readonly tunnelFailure?: Failure;
   /** The last console lines, the oldest first. */
@@ -56,11 +59,18 @@ export interface InstallState {
   readonly showConsole: boolean;
 }
 
+/** The steps that are shown until the host names those of a creation. */
+export const defaultSteps = (config: WizardConfig): readonly Stage[] => [
+  stageOf('preparingFiles'),
+  stageOf('startingMinecraft'),
+  ...(wantsTunnel(config) ? [stageOf('settingUpTunnel')] : []),
+];
+
 export const createInitialInstallState = (serverId: string, config: WizardConfig): InstallState => ({
   serverId,
   savedConfigSnapshot: config,
   phase: 'running',
-  startupSteps: [stageOf('preparingFiles'), stageOf('startingMinecraft')],
+  startupSteps: defaultSteps(config),
   currentStep: 0,
   consoleMessages: [],
   showConsole: false,
@@ -129,18 +139,36 @@ export function withCreationProgress(install: InstallState, news: CreationNews):
 const MAX_LINES = 500;
 
 export const withLines = (install: InstallState, lines: readonly StartupConsoleMessage[]): InstallState => ({
-  ...install,
+  ...withScriptProgress(install, lines),
   consoleMessages: [...install.consoleMessages, ...lines].slice(-MAX_LINES),
 });
 
+/** A line of the game itself, such as "[12:34:56] [main/INFO]: Loading". */
+const isOfGame = ({ text }: StartupConsoleMessage): boolean => /^\[[^\]]+\] \[[^\]]+\/[A-Z]+\]/.test(text);
+const MAX_PROGRESS_LENGTH = 120;
+
+/**
+ * Shows the last line of a modpack's start script, which may download hundreds of mods before it starts the game.
+ */
+function withScriptProgress(install: InstallState, lines: readonly StartupConsoleMessage[]): InstallState {
+  const { savedConfigSnapshot, startupSteps, currentStep, minecraftServerStatusDetails: shown } = install;
+  const isStarting = startupSteps[currentStep]?.code === 'startingMinecraft';
+  if (!savedConfigSnapshot.isModpack || !isStarting || install.consoleMessages.some(isOfGame)) return install;
+  if (lines.some(isOfGame))
+    return shown?.phrase ? install : { ...install, minecraftServerStatusDetails: undefined };
+  const last = lines.findLast(({ text, phrase }) => !phrase && text.trim() !== '');
+  return last ? withDetails(install, last.text.trim().slice(0, MAX_PROGRESS_LENGTH)) : install;
+}
+
 export const finished = (
   install: InstallState,
-  { alignedListenPort, tunnelFailure }: WizardCreationPipelineResult,
+  { alignedListenPort, warnings, tunnelFailure }: WizardCreationPipelineResult,
 ): InstallState => ({
   ...install,
   phase: 'complete',
   minecraftServerStatusDetails: undefined,
   assignedPort: alignedListenPort,
+  warnings,
   tunnelFailure,
 });
 
@@ -157,23 +185,35 @@ const nextName = (name: string): string => {
   return `${stem}_${Number(number) + 1}`;
 };
 
+/** Another folder may be free. */
+const FOLDER_TAKEN: readonly (FailureCode | undefined)[] = [
+  'newServerInOtherServer',
+  'newServerFolderNotEmpty',
+  'newServerFolderReplaced',
+];
+
 const JAVA_TROUBLE: readonly (string | undefined)[] = ['java_version_mismatch', 'java_not_found'];
 
-/** The creation reset for a retry, with the next folder name if its folder could not be used. */
+/** Whether the application can get around the failure by installing the mod loader itself. */
+function isScriptAtFault({ config, failure }: { config: WizardConfig; failure?: InstallFailure }): boolean {
+  const { kind, primaryCategory, hasScriptFailed } = failure?.errorInfo ?? {};
+  if (!config.isModpack || primaryCategory === 'out_of_memory') return false;
+  return hasScriptFailed === true || (kind === 'start' && JAVA_TROUBLE.includes(primaryCategory));
+}
+
+/** The creation reset for a retry, with the next folder name if its folder is taken. */
 export function resetForRetry(install: InstallState): InstallState {
   const { serverId, savedConfigSnapshot: config, tunnelSelection, showConsole, failure } = install;
   const { serverName, serverDirectory } = config;
-  const { kind, primaryCategory } = failure?.errorInfo ?? {};
-  const isFolderRefused = primaryCategory === 'invalid_path';
-  const hasScriptFailed = config.isModpack && kind === 'start' && JAVA_TROUBLE.includes(primaryCategory);
-  const next = isFolderRefused && {
+  const next = FOLDER_TAKEN.includes(failure?.failure?.code) && {
     serverName: serverName && nextName(serverName),
     serverDirectory: nextName(serverDirectory),
   };
   return {
     ...createInitialInstallState(serverId, { ...config, ...next }),
     tunnelSelection,
-    stripLauncherScriptsForLoaderInstall: install.stripLauncherScriptsForLoaderInstall || hasScriptFailed,
+    stripLauncherScriptsForLoaderInstall:
+      install.stripLauncherScriptsForLoaderInstall || isScriptAtFault({ config, failure }),
     showConsole,
   };
 }

@@ -32,7 +32,9 @@ export async function readSystemInfo(): Promise<void> {
  * The same for screens that assign memory: it reads the values again, since servers may have started or
  * stopped.
  */
-export function useSystemInfo(): SystemInfo {
-  useEffect(() => void readSystemInfo(), []);
+export function useSystemInfo(isShown = true): SystemInfo {
+  useEffect(() => {
+    if (isShown) void readSystemInfo();
+  }, [isShown]);
   return usePerformanceSettingsStore((state) => state.systemInfo);
 }

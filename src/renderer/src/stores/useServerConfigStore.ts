@@ -19,6 +19,8 @@ interface ServerConfigState {
   readonly updateConfig: (change: WizardConfigChange) => void;
   readonly setStep: (step: WizardStepId) => void;
   readonly reset: () => void;
+  /** Continues with the choices of a failed creation. */
+  readonly reopen: (config: WizardConfig) => void;
 }
 
 const initialConfig = () =>
@@ -56,5 +58,12 @@ export const useServerConfigStore = create<ServerConfigState>()((set, get) => ({
       attempt: attempt + 1,
     });
     resetVersionAndWorldChoice();
+  },
+  reopen: (config) => {
+    get().reset();
+    set({ config: { ...initialConfig(), ...config }, currentStep: 'review' });
+    const { selectedMinecraftVersion: version, importedWorld } = config;
+    if (version) useVersionSelectorStore.getState().setVersionByHand(version);
+    if (importedWorld) useWorldSetupStore.getState().setSelectedTab('import');
   },
 }));

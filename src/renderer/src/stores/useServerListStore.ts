@@ -10,6 +10,10 @@ interface ServerListState {
   readonly setServers: (servers: readonly ServerRecord[] | 'NONE') => void;
 }
 
+/** Whether the list has arrived. Until then, nothing is known about the servers on this computer. */
+export const selectIsListKnown = ({ servers, serverListMarker }: ServerListState): boolean =>
+  servers.length > 0 || serverListMarker !== null;
+
 export const useServerListStore = create<ServerListState>()((set) => ({
   servers: [],
   serverListMarker: null,

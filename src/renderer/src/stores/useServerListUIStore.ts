@@ -12,22 +12,27 @@ export type ServerListSort =
   | 'newest-first'
   | 'oldest-first';
 
+/** Both versions are included. A missing one leaves that end open, also for versions that are added later. */
+export interface VersionRange {
+  readonly from?: string;
+  readonly to?: string;
+}
+
 interface ServerListUIState {
   readonly searchQuery: string;
   /** An empty list shows every server. */
   readonly statusFilters: readonly StatusFilter[];
-  /** The lowest and highest index in the list of `extractUniqueServerVersions`; null for all versions. */
-  readonly versionRange: readonly [low: number, high: number] | null;
+  readonly versionRange: VersionRange;
   readonly sortBy: ServerListSort;
   readonly setSearchQuery: (searchQuery: string) => void;
   readonly toggleStatusFilter: (status: StatusFilter) => void;
-  readonly setVersionRange: (versionRange: readonly [low: number, high: number] | null) => void;
+  readonly setVersionRange: (versionRange: VersionRange) => void;
   readonly setSortBy: (sortBy: ServerListSort) => void;
   /** Keeps the search text. */
   readonly resetFilters: () => void;
 }
 
-const UNFILTERED = { statusFilters: [], versionRange: null, sortBy: 'status' } as const;
+const UNFILTERED = { statusFilters: [], versionRange: {}, sortBy: 'status' } as const;
 
 /** The search, filters and order of the server list, kept while the user is on another screen. */
 export const useServerListUIStore = create<ServerListUIState>()((set) => ({

@@ -1,5 +1,6 @@
 import { toast } from 'sonner';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Failure } from '#shared/texts/failures';
 import type { CreationNews } from '#shared/types/contract/servers/creation';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { statusOfStep } from './install-state';
@@ -27,13 +28,14 @@ const READY = {
   success: true,
   value: { alignedListenPort: 25570, resolvedJavaPath: '/java', javaDownloaded: false },
 };
-const refusal = (category: string, kind = 'start') => ({
+const refusal = (category: string, kind = 'start', failure?: Failure, hasScriptFailed?: boolean) => ({
   success: false,
   error: {
     type: 'SERVER/SERVER_PREPARATION_FAILED',
     message: 'Server preparation failed: no',
     userMessage: 'Failed to prepare server files: no',
-    context: { error_info: { primaryCategory: category, kind, descriptions: [] } },
+    context: { error_info: { primaryCategory: category, kind, descriptions: [], hasScriptFailed } },
+    failure,
     retryable: true,
   },
 });
@@ -86,7 +88,7 @@ it('follows each creation separately, from its first step to its port', async ()
   const { serverId, end } = begin();
   const other = begin().serverId;
   expect(last(CREATE).sent).toEqual({ serverId: other, config });
-  expect(stepsOf(serverId)).toEqual(['pending', 'waiting']);
+  expect(stepsOf(serverId)).toEqual(['pending', 'waiting', 'waiting']);
 
   tell(serverId, { kind: 'layout', stepLabels: ['Files', 'Start', 'Tunnel'] });
   tell(serverId, { kind: 'step_done', stepIndex: 0, success: true });
@@ -94,7 +96,7 @@ it('follows each creation separately, from its first step to its port', async ()
   emit('server-status-update', { serverId, status: 'starting' });
   expect(stepsOf(serverId)).toEqual(['success', 'pending', 'waiting']);
   expect(installation(serverId).minecraftServerStatusDetails).toEqual({ text: 'Starting server' });
-  expect(stepsOf(other)).toEqual(['pending', 'waiting']);
+  expect(stepsOf(other)).toEqual(['pending', 'waiting', 'waiting']);
 
   sentOn(CREATE)[0]?.answer(READY);
   expect(await end).toBe(serverId);
@@ -231,39 +233,43 @@ describe('a failed creation', () => {
     const { serverId, end } = begin();
     endRequest(last(CREATE));
     await end;
-    expect(stepsOf(serverId)).toEqual(['error', 'waiting']);
+    expect(stepsOf(serverId)).toEqual(['error', 'waiting', 'waiting']);
     expect(installation(serverId).failure?.message).toBe(message);
     expect(installation(serverId).failure?.errorInfo?.primaryCategory).toBe(category);
   });
 
   it.each([
-    ['the same folder', 'disk_full', 'Survival', '/servers/Survival'],
-    ['the next name if its folder could not be used', 'invalid_path', 'Survival_1', '/servers/Survival_1'],
-  ])('is retried with %s', async (_what, category, serverName, serverDirectory) => {
+    ['the same folder', 'folderSilent', 'Survival', '/servers/Survival'],
+    ['the next name if its folder is taken', 'newServerFolderNotEmpty', 'Survival_1', '/servers/Survival_1'],
+  ] as const)('is retried with %s', async (_what, code, serverName, serverDirectory) => {
     const { serverId, end } = begin();
-    last(CREATE).answer(refusal(category));
+    const failure = { code, values: { folder: config.serverDirectory } };
+    last(CREATE).answer(refusal('invalid_path', 'preparation', failure));
     await end;
     void store.getState().handleRetry(serverId);
     void store.getState().handleRetry(serverId);
     expect(sentOn(CREATE)).toHaveLength(2);
-    expect(last(CREATE).sent).toEqual({ serverId, config: { ...config, serverName, serverDirectory } });
+    const next = { ...config, serverName, serverDirectory };
+    expect(last(CREATE).sent).toMatchObject({ serverId, config: next });
     expect(installation(serverId)).toMatchObject({ phase: 'running', currentStep: 0 });
     expect(installation(serverId).failure).toBeUndefined();
   });
 });
 
 it.each([
-  ['java_not_found', 'start', true, true],
-  ['java_not_found', 'preparation', true, false],
-  ['java_not_found', 'start', false, false],
-  ['out_of_memory', 'start', true, false],
+  ['java_not_found', 'start', true, false, true],
+  ['java_not_found', 'preparation', true, false, false],
+  ['java_not_found', 'start', false, false, false],
+  ['out_of_memory', 'start', true, true, false],
+  ['download_error', 'start', true, true, true],
+  ['download_error', 'start', true, false, false],
 ])(
-  'after the failure %s in the phase %s (modpack: %s), a retry replaces the start script: %s',
-  async (cause, kind, isModpack, is) => {
+  'after the failure %s in the phase %s (modpack: %s, script failed: %s), a retry replaces the start script: %s',
+  async (cause, kind, isModpack, hasScriptFailed, is) => {
     const end = store.getState().startServerSetup({ ...config, isModpack });
     const { serverId } = last(CREATE).sent as { serverId: string };
     const isReplaced = () => Object(last(CREATE).sent).stripLauncherScriptsForLoaderInstall === true;
-    last(CREATE).answer(refusal(cause, kind));
+    last(CREATE).answer(refusal(cause, kind, undefined, hasScriptFailed));
     await end;
     const second = store.getState().handleRetry(serverId);
     expect(isReplaced()).toBe(is);
@@ -273,6 +279,20 @@ it.each([
     expect(isReplaced()).toBe(is);
   },
 );
+
+it("shows what a modpack's script does before the game runs", () => {
+  void store.getState().startServerSetup({ ...config, isModpack: true });
+  const { serverId } = last(CREATE).sent as { serverId: string };
+  tell(serverId, { kind: 'step_done', stepIndex: 0, success: true });
+  const detailsAfter = (message: string) => {
+    emit('server-console-output', { serverId, message });
+    vi.advanceTimersByTime(100);
+    return installation(serverId).minecraftServerStatusDetails;
+  };
+  expect(detailsAfter('Downloading mods: 40%')).toEqual({ text: 'Downloading mods', percent: 40 });
+  expect(detailsAfter('[12:34:56] [main/INFO]: Loading')).toBeUndefined();
+  expect(detailsAfter('a line of a mod')).toBeUndefined();
+});
 
 it('removes a cancelled creation when the host has deleted it, and ignores late messages', async () => {
   const { serverId, end } = begin();
@@ -292,11 +312,12 @@ it('removes a cancelled creation when the host has deleted it, and ignores late 
 
 it('follows a creation that began before the page was loaded', () => {
   const request = { serverId: 'a', config, tunnelSelection: 'NONE' } as const;
-  followCreation({ kind: 'running', ...request });
-  followCreation({ kind: 'running', ...request }); // the host sends it again after a reload of the page
-  expect(sentOn(CREATE).map(({ sent }) => sent)).toEqual([request]);
+  followCreation({ kind: 'known', ...request });
+  followCreation({ kind: 'known', ...request }); // the host sends it again after a reload of the page
+  expect(sentOn('wizard-follow-creation').map(({ sent }) => sent)).toEqual([{ serverId: 'a' }]);
+  expect(sentOn(CREATE)).toEqual([]);
   tell('a', { kind: 'step_done', stepIndex: 0, success: true });
-  expect(stepsOf('a')).toEqual(['success', 'pending']);
+  expect(stepsOf('a')).toEqual(['success', 'pending', 'waiting']);
 });
 
 it('tells the user when the host could not delete a cancelled creation', async () => {

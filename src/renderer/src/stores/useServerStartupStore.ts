@@ -3,15 +3,18 @@ import { create } from 'zustand';
 import { physicalLines } from '#shared/rules/console-line';
 import { createServerId } from '#shared/rules/server-names';
 import { stageOf } from '#shared/texts/stages';
-import type { WizardCreationUiUpdate } from '#shared/types/contract/servers/creation';
+import type {
+  WizardCreationPipelineResult,
+  WizardCreationUiUpdate,
+} from '#shared/types/contract/servers/creation';
 import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { AppError } from '#shared/types/result';
+import type { AppError, Result } from '#shared/types/result';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import type { TunnelSelection } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { holdUnsavedChanges } from '../hooks/useUnsavedChanges';
-import { toastFailure } from '../lib/failure-text';
+import { longTextOptions, toastFailure } from '../lib/failure-text';
 import { host } from '../lib/host';
 import { t } from '../locales/i18n';
 import { failureIn } from '../locales/useHostTexts';
@@ -27,6 +30,7 @@ import {
   withDetails,
   withLines,
 } from './install-state';
+import { useTunnelsStore } from './useTunnelsStore';
 
 export const MAX_INSTALLATIONS = 3;
 
@@ -46,10 +50,6 @@ interface ServerStartupState {
   ) => Promise<string | null>;
   /** Retries a failed creation. */
   readonly handleRetry: (serverId: string) => Promise<void>;
-  /** Retries the tunnel of a finished server. */
-  readonly retryTunnel: (serverId: string, tunnelSelection?: TunnelSelection) => Promise<void>;
-  /** Continues without the tunnel that failed. */
-  readonly dismissTunnelFailure: (serverId: string) => void;
   /** Resolves when all files of the creation are deleted. */
   readonly cancelSetup: (serverId: string) => Promise<void>;
   readonly setShowConsole: (serverId: string, showConsole: boolean) => void;
@@ -81,25 +81,9 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
     handleRetry: async (serverId) => {
       const install = get().installations.get(serverId);
       if (install?.phase !== 'failed') return;
-      const next = resetForRetry(install);
+      const next = withoutTakenTunnels(resetForRetry(install));
       put(next);
       await run(next);
-    },
-
-    retryTunnel: async (serverId, tunnelSelection) => {
-      const install = get().installations.get(serverId);
-      if (!install) return;
-      const request = { serverId, config: install.savedConfigSnapshot, tunnelSelection };
-      const answer = await host()
-        .ipc.invoke(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, request)
-        .catch((error) => ({ success: false as const, failure: failureIn(error) }));
-      const now = get().installations.get(serverId) ?? install;
-      put({ ...now, tunnelFailure: answer.success ? answer.tunnelFailure : failureIn(answer) });
-    },
-
-    dismissTunnelFailure: (serverId) => {
-      const install = get().installations.get(serverId);
-      if (install) put({ ...install, tunnelFailure: undefined });
     },
 
     cancelSetup: async (serverId) => {
@@ -107,7 +91,11 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
       if (install?.phase !== 'running' && install?.phase !== 'failed') return;
       put({ ...install, phase: 'cancelling' });
       try {
-        await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_STARTUP, { serverId });
+        const { isKept } = await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_STARTUP, { serverId });
+        if (isKept) {
+          const name = install.savedConfigSnapshot.serverName ?? '';
+          toast(t('serverControl.setupKept', { name }), longTextOptions(t('serverControl.setupKeptDesc')));
+        }
       } catch (error) {
         toastFailure(t('serverControl.cancelFailed'), error);
       }
@@ -134,10 +122,19 @@ export const unfinishedServers = (
       : [],
   );
 
-/** Makes the host create a server, or follows its creation if that has already begun. */
-async function run(install: InstallState): Promise<void> {
+/** Makes the host create a server. */
+function run(install: InstallState): Promise<void> {
   const { serverId, savedConfigSnapshot: config, tunnelSelection } = install;
   const { stripLauncherScriptsForLoaderInstall } = install;
+  const request = { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall };
+  return showEnd(serverId, () => host().ipc.invoke(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, request));
+}
+
+/** Shows the progress and the end of a creation. */
+async function showEnd(
+  serverId: string,
+  askForEnd: () => Promise<Result<WizardCreationPipelineResult>>,
+): Promise<void> {
   listen();
   const release = holdUnsavedChanges();
   const follow = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
@@ -146,8 +143,7 @@ async function run(install: InstallState): Promise<void> {
       .catch(() => {}); // the creation goes on without a console
   void follow(IPC_CHANNELS.SUBSCRIBE_LOGS);
   try {
-    const request = { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall };
-    const answer = await host().ipc.invoke(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, request);
+    const answer = await askForEnd();
     changeRunning(serverId, (install) =>
       answer.success ? finished(install, answer.value) : failed(install, failureOf(answer.error)),
     );
@@ -159,6 +155,16 @@ async function run(install: InstallState): Promise<void> {
     release();
     void follow(IPC_CHANNELS.UNSUBSCRIBE_LOGS);
   }
+}
+
+/** Drops a choice of tunnels that another running server has taken since. */
+function withoutTakenTunnels(install: InstallState): InstallState {
+  const { tunnelSelection: chosen, serverId } = install;
+  const ids = typeof chosen === 'object' ? [chosen.javaTunnelId, chosen.bedrockTunnelId] : [chosen];
+  const isTaken = useTunnelsStore
+    .getState()
+    .tunnels.some(({ tunnelId, openFor = serverId }) => ids.includes(tunnelId) && openFor !== serverId);
+  return isTaken ? { ...install, tunnelSelection: undefined } : install;
 }
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
@@ -210,10 +216,10 @@ const BARE_STATES: ReadonlySet<string> = new Set(['online', 'offline', 'starting
 const WORLD_PROGRESS = /Preparing spawn area: \d{1,3}%/;
 const WORLD_STAGE = stageOf('preparingSpawnArea');
 
-/** Follows a creation that began before the page was loaded. */
+/** Shows a creation that began before the page was loaded. */
 export function followCreation(update: WizardCreationUiUpdate): void {
   const { installations } = useServerStartupStore.getState();
-  if (update.kind !== 'running' || installations.has(update.serverId)) return;
+  if (update.kind !== 'known' || installations.has(update.serverId)) return;
   const { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall } = update;
   const install: InstallState = {
     ...createInitialInstallState(serverId, config),
@@ -221,7 +227,7 @@ export function followCreation(update: WizardCreationUiUpdate): void {
     stripLauncherScriptsForLoaderInstall,
   };
   useServerStartupStore.setState({ installations: new Map(installations).set(install.serverId, install) });
-  void run(install);
+  void showEnd(serverId, () => host().ipc.invoke(IPC_CHANNELS.WIZARD_FOLLOW_CREATION, { serverId }));
 }
 
 let isListening = false;
@@ -233,8 +239,7 @@ function listen(): void {
   const { ipc } = host();
   ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, ({ serverId, ...news }) => {
     if (news.kind === 'console') addConsoleMessages(serverId, [news.message], news.phrase);
-    else if (news.kind !== 'running')
-      changeRunning(serverId, (install) => withCreationProgress(install, news));
+    else if (news.kind !== 'known') changeRunning(serverId, (install) => withCreationProgress(install, news));
   });
   ipc.on(IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, (output) => {
     if (!('message' in output)) return;

@@ -35,3 +35,8 @@ export const useServerStatusStore = create<ServerStatusState>()((set) => ({
       return { statuses: new Map(state.statuses).set(serverId, next) };
     }),
 }));
+
+export const isRunningOrStarting = (serverId: string): boolean =>
+  ['online', 'starting'].includes(
+    useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline',
+  );

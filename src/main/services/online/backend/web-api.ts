@@ -3,7 +3,8 @@ import { HttpError, type RequestOptions, requestJson } from '#node/http';
 import { services } from '#node/services';
 import { refusalWithText } from './refusals';
 
-export interface WebApiRequest extends Pick<RequestOptions, 'method' | 'body' | 'signal' | 'timeoutMs'> {
+export interface WebApiRequest
+  extends Pick<RequestOptions, 'method' | 'body' | 'signal' | 'timeoutMs' | 'isRepeatable'> {
   readonly headers?: Readonly<Record<string, string>>;
   readonly query?: Readonly<Record<string, string>>;
   /** A name of the action, for the error message if the API gives no reason; or a function that creates the error. */

@@ -16,6 +16,7 @@ import { SharedSettings } from './shared-settings';
 
 export { leaveWithoutNotice } from './lost-access';
 export { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
+export { modsNeverUploaded, receivedWorldName } from './received-names';
 export { fileOf, SERVER_CONFIG_FILES, shareableText } from './settings-files';
 export { setMetadataValue } from './sync-records';
 

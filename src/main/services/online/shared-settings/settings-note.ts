@@ -12,13 +12,17 @@ const parse = (read: unknown): Note | undefined =>
     ? (read as Note)
     : undefined;
 
+/** One object for each file, so that its changes run one after another. */
+const files = new Map<string, JsonFile<Note>>();
+
 /** Stored on disk, so that changes made while the application was offline or closed are recognised later. */
 export class SettingsNote {
   readonly #file: JsonFile<Note>;
 
   constructor(serverId: string) {
     const path = join(application.userDataDir, 'shared-settings', `${encodeURIComponent(serverId)}.json`);
-    this.#file = new JsonFile<Note>(path, { parse, initial: () => ({}), mode: 0o600 });
+    this.#file = files.get(path) ?? new JsonFile<Note>(path, { parse, initial: () => ({}), mode: 0o600 });
+    files.set(path, this.#file);
   }
 
   /** Undefined before the first comparison. */
@@ -46,6 +50,7 @@ export class SettingsNote {
   }
 
   async forget(): Promise<void> {
+    files.delete(this.#file.path);
     await rm(this.#file.path, { force: true });
   }
 }

@@ -2,6 +2,7 @@ import { loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
 import { DEFAULT_NEW_SERVER_BACKUP } from '#shared/rules/wizard-config';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
 import type { BackupFrequency, RequiredModRow, ServerType, StoredServer } from '#shared/types/server-record';
+import { withSwitchesOf } from '../../content/installed';
 import { MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
 import { isSharedArgument } from './jvm-arguments';
 
@@ -54,16 +55,19 @@ export function setupRecord(
     lastUploaded: MULTIHOST_NEVER_UPLOADED_SENTINEL,
     multihostSetupPending: true,
     loaderType: loaderAmong(serverType, request.loaderType),
-    // The window sends these rows unchanged from the backend.
-    required_mods: listOf(request.requiredMods) as readonly RequiredModRow[] | undefined,
     additionalMods: listOf(request.additionalMods),
     curseForgeAdditionalMods: listOf(request.curseForgeAdditionalMods),
-    selectedPlugins: listOf(request.selectedPlugins),
     paperBuild: buildNumberOf(request.paperBuild),
     loaderVersion: firstText(request.fabricLoaderVersion, request.loaderVersion),
     installerVersion: firstText(request.fabricInstallerVersion, request.installerVersion),
   };
+  // The window sends these rows unchanged from the backend.
+  const lists = {
+    required_mods: listOf(request.requiredMods) as readonly RequiredModRow[] | undefined,
+    selectedPlugins: listOf(request.selectedPlugins),
+  };
+  const server = { ...fields, ...withSwitchesOf(fields, lists) };
   return Object.fromEntries(
-    Object.entries(fields).filter(([, value]) => value !== undefined),
+    Object.entries(server).filter(([, value]) => value !== undefined),
   ) as unknown as StoredServer;
 }

@@ -1,9 +1,11 @@
 import { exists } from '#node/paths';
+import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { checkFolderNotLocked } from '../../servers/list';
 import { getSupabaseCache } from '../mirror';
 import { agreedValues, compare, NO_VALUES, type SettingValues } from './compare-settings';
 import { applyToSharedFile, isWrittenByGame, type LinkedServer, readSharedFile } from './local-files';
 import type { PropertiesRows } from './properties-rows';
+import { noteReceivedWorldName } from './received-names';
 import {
   CONFIG_KEYS,
   type ConfigKey,
@@ -74,6 +76,9 @@ async function syncFile({ server, key, rows, note, isNew }: FileOfServer): Promi
         if ((await rows.read(cloudServerId)) === 0) return;
         continue;
       }
+    }
+    if (key === 'server.properties' && actions.apply.has('level-name')) {
+      await noteReceivedWorldName(server.id, levelNameOf(parseServerPropertiesRobust(rowText, serverType)));
     }
     const written = actions.apply.size
       ? await applyToSharedFile(server, key, { text, rowText, names: actions.apply })

@@ -9,7 +9,7 @@ import {
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { CloudServerRow, MultihostServerRow } from '#shared/types/backend-rows';
 import type { SelectedPlugin, ServerChange, ServerRecord } from '#shared/types/server-record';
-import { followSwitches } from '../../content/installed';
+import { followSwitches, withSwitchesOf } from '../../content/installed';
 import { getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties, updateServerProperties } from '../../servers/properties';
@@ -34,6 +34,7 @@ import {
   listIn,
   metadataValues,
 } from './prepare-metadata';
+import { noteReceivedMods } from './received-names';
 import { SettingsNote } from './settings-note';
 import { changesOfRow, type LocalSettings, MIRRORED_COLUMNS } from './shared-record';
 
@@ -84,19 +85,16 @@ async function syncManagedContent(serverId: string): Promise<void> {
 
 async function changeRecord(server: LinkedServer, change: ServerChange): Promise<void> {
   if (Object.keys(change).length === 0) return;
-  const changesContent = 'required_mods' in change || 'selectedPlugins' in change;
-  if (changesContent) {
-    await followSwitches(server.id, change).catch((error) =>
-      console.warn(
-        '[Shared settings] Not all mods were switched, the next start tries again:',
-        messageOf(error),
-      ),
-    );
-  }
-  const servers = await updateServerInList(server.id, change);
+  const servers = await updateServerInList(server.id, (now) => withSwitchesOf(now, change));
   const changed = servers.find(({ id }) => id === server.id);
   if (!changed || changed.multihostSetupPending) return;
-  if (changesContent) void syncManagedContent(server.id);
+  await followSwitches(server.id).catch((error) =>
+    console.warn(
+      '[Shared settings] Not all mods were switched, the next start tries again:',
+      messageOf(error),
+    ),
+  );
+  if ('required_mods' in change || 'selectedPlugins' in change) void syncManagedContent(server.id);
   else if ('version' in change || 'serverType' in change || 'vezorivariveContentEnabled' in change) {
     await syncSettings(changed, change).catch((error) =>
       console.warn(
@@ -149,6 +147,8 @@ export async function syncRecord(server: LinkedServer, userId: string): Promise<
   if (!isEmpty(found.properties)) await updateServerProperties(server, found.properties);
   const record = await getServerRecord(server.id);
   if (record) {
+    const { required_mods: known = [], multihostSetupPending: isNew } = record;
+    await noteReceivedMods(server.id, found.record.required_mods ?? (isNew ? known : []), isNew ? [] : known);
     const change = await withoutOlderVersion(record, found.record);
     // The build belongs to the old version.
     await changeRecord(server, change.version ? { ...change, paperBuild: undefined } : change);

@@ -27,6 +27,8 @@ export interface HostedCopy extends SharedWorld, WorldMember {
   readonly isOwner: () => Promise<boolean>;
   /** Called after a download to create the files that are not stored in the cloud. */
   readonly complete?: (signal: AbortSignal) => Promise<unknown>;
+  /** Throws when a game would create an empty world, because the one that the settings name was never uploaded. */
+  readonly checkWorldName?: (choice?: Choice) => Promise<unknown>;
 }
 
 /** Prepares a copy that has no files yet, and downloads the world. */
@@ -54,8 +56,9 @@ export async function bringUpToDate(
   await forgetUndoneVersion(copy, cloud);
   const isOwner = cloud === undefined && (await copy.isOwner()); // matters only before the first upload
   const isReplaced = !choice && !setUp && (await isDifferentWorld(copy));
-  const own = isOutdated ? undefined : (await note.read()).version;
-  const sync = requiredSync({ cloud, own, isOwner, choice, isReplaced });
+  const { version, isRestored } = await note.read();
+  const own = isOutdated ? undefined : version;
+  const sync = requiredSync({ cloud, own, isOwner, choice, isReplaced, isRestored });
   if (sync === 'wait') throw new FailureError('ownerUploadsFirst');
   if (sync === 'ask') throw new FailureError('unsentPlay');
   if (setUp) {
@@ -81,6 +84,8 @@ export async function bringUpToDate(
 interface SendOptions extends UploadOptions {
   /** Whether a game may write to the copy now. */
   readonly isHosting: () => boolean;
+  /** Whether no game runs or starts. */
+  readonly isGameOver: () => boolean;
   /** Called before an upload when the copy is based on the newest version. */
   readonly onNewest: () => Promise<void>;
 }
@@ -91,7 +96,7 @@ interface SendOptions extends UploadOptions {
  */
 export async function sendChanges(
   copy: HostedCopy,
-  { isHosting, onNewest, ...options }: SendOptions,
+  { isHosting, isGameOver, onNewest, ...options }: SendOptions,
 ): Promise<Uploaded> {
   const { cloudServerId, folder, note } = copy;
   await checkFolderExists(folder);
@@ -110,8 +115,12 @@ export async function sendChanges(
     await keepCloudVersion(cloudServerId, cloud);
   }
   if (isNewest) await onNewest();
+  const wasOver = isGameOver();
   const uploaded = await uploadWorld(copy, options);
   if (isRestored) await note.update((stored) => ({ ...stored, isRestored: undefined }));
+  if (wasOver) {
+    await note.update((stored) => ({ ...stored, isPlayed: isGameOver() ? undefined : stored.isPlayed }));
+  }
   return uploaded;
 }
 
@@ -131,9 +140,11 @@ const REPLACED = new Set(['sharedWorldGone', 'sharedWorldReplaced', 'sharedCopyO
 /** Returns true when the files of the copy are not there, for example because their drive is disconnected. */
 export const isCopyMissing = (error: unknown): boolean => MISSING.has(knownFailureOf(error)?.code ?? '');
 
+/** Returns true when the folder has another world than the last synced one, or none. */
+export const isCopyReplaced = (error: unknown): boolean => REPLACED.has(knownFailureOf(error)?.code ?? '');
+
 /**
  * Returns true when this computer has no copy to upload now. If the files come back, the next start asks which version
  * to keep.
  */
-export const isCopyGone = (error: unknown): boolean =>
-  isCopyMissing(error) || REPLACED.has(knownFailureOf(error)?.code ?? '');
+export const isCopyGone = (error: unknown): boolean => isCopyMissing(error) || isCopyReplaced(error);

@@ -70,10 +70,15 @@ export class HostRole {
     return claim;
   }
 
-  /** Notes that the copy is the newest version. Throws when this computer has lost the role in the meantime. */
-  async markReady(): Promise<void> {
+  /**
+   * Notes that the copy is the newest version, and whether a game plays on it now. Throws when this computer has lost the
+   * role in the meantime.
+   */
+  async markReady({ isPlayed = false } = {}): Promise<void> {
     const { note } = await this.world.currentCopy();
-    const { role } = await note.update((stored) => (stored.role ? { ...stored, role: 'ready' } : stored));
+    const { role } = await note.update((stored) =>
+      stored.role ? { ...stored, role: 'ready', isPlayed: isPlayed || stored.isPlayed } : stored,
+    );
     if (!role) throw new FailureError('hostedElsewhere');
   }
 

@@ -47,6 +47,7 @@ export class HostTransfers extends TransferQueue {
       sendChanges(await this.role.hold('uploading', signal), {
         signal,
         isHosting: () => this.world.state === 'hosting',
+        isGameOver: () => this.world.state === 'idle' || this.world.state === 'finishing',
         onNewest: () => this.role.markReady(), // a new start does not have to wait for this upload
         startWaits: this.#startWaits.signal,
         confirmRole: (requestSignal) => this.role.hold('uploading', requestSignal),

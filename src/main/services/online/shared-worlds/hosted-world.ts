@@ -11,6 +11,7 @@ import {
   type HostedCopy,
   isCopyGone,
   isCopyMissing,
+  isCopyReplaced,
   isHostingLost,
   type SyncOptions,
 } from './copy-sync';
@@ -137,10 +138,11 @@ export class HostedWorld {
     // An upload that is already running checks by itself whether another member has played.
     const canSkipComparison = isReady && (claim.outcome === 'unknown' || this.#transfers.isBusy);
     if (!canSkipComparison) await this.#transfers.prepareStart(options, claimedAt);
+    await copy.checkWorldName?.(choice);
     await this.#role.changes.run(async () => {
       // The start may have been cancelled, and the host role is being released.
       if (this.#state !== 'preparing' || start !== this.#startCount) throw new AbortError();
-      await this.#role.markReady();
+      await this.#role.markReady({ isPlayed: true });
       this.#transition('prepared');
     });
   }
@@ -156,7 +158,7 @@ export class HostedWorld {
     const noted = await (await this.currentCopy()).note.read();
     const isFirst = isFirstUploadDue(noted);
     const claim = await this.#role.claim('hosting');
-    if (claim.outcome === 'granted' && isFirst) await this.#role.markReady();
+    if (claim.outcome === 'granted' && isFirst) await this.#role.markReady({ isPlayed: true });
     this.#transition('prepared');
     const isRefused = claim.outcome === 'refused' && (claim.isGone || !isFirst);
     if (isRefused || !(noted.role === 'ready' || isFirst)) this.#transition('lost');
@@ -290,9 +292,17 @@ export class HostedWorld {
     return copy !== undefined && (await folderState(copy.folder)) !== 'deleted';
   }
 
+  /** Whether the last game's world was replaced before its upload. The user is told, and chooses at the next start. */
+  async #isPlayUnsent(error: unknown): Promise<boolean> {
+    if (this.#state !== 'finishing' || !isCopyReplaced(error)) return false;
+    return (await (await this.parts.find())?.note.read())?.isPlayed === true;
+  }
+
   /** Before the first upload, another member loses the host role again at once, so this is a temporary failure. */
   async #eventOf(error: unknown): Promise<HostingEvent> {
-    if (isCopyGone(error)) return (await this.#mayReturn(error)) ? 'failed' : 'sent';
+    if (isCopyGone(error)) {
+      return (await this.#mayReturn(error)) || (await this.#isPlayUnsent(error)) ? 'failed' : 'sent';
+    }
     if (!isHostingLost(error)) return 'failed';
     if (knownFailureOf(error)?.code !== 'hostedElsewhere') return 'lost';
     const copy = await this.parts.find().catch(() => undefined);

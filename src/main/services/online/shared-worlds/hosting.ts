@@ -5,6 +5,7 @@ import { isServerActive, type Run, reportStage } from '../../servers/running';
 import type { Account } from '../account';
 import { onReachChange } from '../backend';
 import { onRowChange } from '../mirror';
+import { modsNeverUploaded } from '../shared-settings';
 import { removeForeignTunnelKeys, resolveInterruptedMerge } from '../world-files';
 import { isBeingEnded } from './end-without-copy';
 import { isFirstUploadDue } from './note-rules';
@@ -43,6 +44,10 @@ export async function prepareToHost(run: Run, signal: AbortSignal): Promise<void
   await hostedWorldOf(serverId).prepareToHost({ signal, choice, setUp, onFetch });
   // Another member may have changed the server's version or mods.
   run.server = (await getServerRecord(serverId)) ?? record;
+  // The world was never played with a mod that another member has added since the last upload.
+  const { files = {} } = await worldNotes.of(serverId).read();
+  const isUploaded = (name: string) => `mods/${name}` in files || `mods-disabled/${name}` in files;
+  run.acceptedMods = [...run.acceptedMods, ...(await modsNeverUploaded(serverId, isUploaded))];
 }
 
 /** Uploads changes regularly while a game runs, also one from an earlier run of the application. */

@@ -183,13 +183,13 @@ async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promis
     await disband({ cloudServerId, userId }, servers[0], end, isGivenUp);
   } else {
     await leaveGroup(userId, cloudServerId);
-    for (const { id } of servers) await hostedWorldOf(id).pauseRetries();
+    for (const server of servers) {
+      await hostedWorldOf(server.id).pauseRetries();
+      await releaseRole(copyOf(server)); // while the link shows the next attempt which role to release
+    }
   }
   await forgetLink(); // again for an owner, whose earlier attempt may have deleted the world already
-  for (const server of servers) {
-    await forgetWorld(server);
-    if (!isOwner) await releaseRole(copyOf(server));
-  }
+  for (const server of servers) await forgetWorld(server);
   if (!isOwner) return;
   const { backups, multihost_server_users: members } = getSupabaseCache();
   const isOf = ({ server_id }: { readonly server_id: string }) => server_id === cloudServerId;

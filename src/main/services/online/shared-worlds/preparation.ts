@@ -17,18 +17,21 @@ import { checkAndFixJavaPath, javasFor, missingJava } from '../../servers/java';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties } from '../../servers/properties';
 import { followWorldVersion } from '../../servers/running';
-import { fetchSharedSettings } from '../shared-settings';
+import { fetchSharedSettings, receivedWorldName } from '../shared-settings';
 import {
   type CloudWorld,
   findWorldFolder,
+  isLevel,
   type LocalWorld,
   listWorld,
+  mainLevelsOf,
   markPreparedAgain,
   missingPreparedFiles,
   noteMadeFiles,
 } from '../world-files';
 import { broadcastMultihostSetupProgress, downloadWorld, fetchCloudWorld } from '../world-transfer';
 import type { HostedCopy } from './copy-sync';
+import type { Choice } from './version-comparison';
 
 /*
  * The cloud does not store the files of the server program. Each computer creates them with the same preparation as
@@ -99,6 +102,24 @@ export async function completeCopy(copy: HostedCopy, signal: AbortSignal): Promi
   const cloud = await fetchCloudWorld(copy.cloudServerId);
   const missing = missingPreparedFiles(before, cloud);
   if (missing.length > 0) await prepareAround(copy, { before, cloud }, () => {}, signal);
+}
+
+/**
+ * Throws when another member has renamed the world in the settings but has not uploaded it under this name: the game would
+ * create an empty one. This computer's user may choose any name, or delete the world for a new one.
+ */
+export async function checkWorldName(
+  { serverId, folder, note }: HostedCopy,
+  choice: Choice | undefined,
+): Promise<void> {
+  const { serverType } = await recordOf(serverId);
+  const world = levelNameOf(parseServerPropertiesRobust(await readServerProperties(folder), serverType));
+  if ((await receivedWorldName(serverId)) !== world) return;
+  const levels = Object.keys((await note.read()).files ?? {}).filter(isLevel);
+  const isDeleted = choice === 'local' && mainLevelsOf(world).some((path) => levels.includes(path));
+  if (levels.length === 0 || isDeleted) return;
+  if (await findWorldFolder(folder, world, serverType === 'bedrock')) return;
+  throw new FailureError('sharedWorldRenamed', { world });
 }
 
 /** Prepares a folder that already contains the world. */

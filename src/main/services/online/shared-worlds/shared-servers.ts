@@ -19,7 +19,7 @@ import {
 } from '../world-transfer';
 import type { HostedCopy } from './copy-sync';
 import { HostedWorld } from './hosted-world';
-import { completeCopy } from './preparation';
+import { checkWorldName, completeCopy } from './preparation';
 
 /** A server whose world the members of a group host in turns. */
 export type SharedServer = StoredServer & {
@@ -64,6 +64,7 @@ export const copyOf = (server: SharedServer): HostedCopy => ({
   note: worldNotes.of(server.id),
   isOwner: () => isOwnerOf(server.supabaseLocalServerId),
   complete: (signal) => completeCopy(copyOf(server), signal),
+  checkWorldName: (choice) => checkWorldName(copyOf(server), choice),
 });
 
 export const worldRow = (cloudServerId: string): MultihostServerRow | undefined =>

@@ -38,7 +38,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const row = worldRow(cloudServerId);
   const copy = copyOf(server);
   const cloud = row?.last_uploaded ? Date.parse(row.last_uploaded) : undefined;
-  const { version: own, role } = await copy.note.read();
+  const { version: own, role, isRestored } = await copy.note.read();
   const byVersion = syncRelationOf({ cloud, own });
   // A lost world has no local files that a download could replace.
   const isLost = own !== undefined && (await isWorldLost(copy).catch(isCopyMissing));
@@ -48,7 +48,9 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const checksLocalChanges =
     byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
   const unsent = checksLocalChanges
-    ? await unsentPlayOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
+    ? isRestored && byVersion === 'cloud_ahead'
+      ? 'play'
+      : await unsentPlayOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
     : uploadWaits
       ? 'play'
       : undefined;

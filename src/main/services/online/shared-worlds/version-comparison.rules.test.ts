@@ -7,6 +7,8 @@ it.each<[VersionComparison, ReturnType<typeof requiredSync>, ReturnType<typeof s
   [{ cloud: 5, own: 5, isOwner: false }, 'nothing', 'synced'],
   [{ cloud: 5, own: 5, isOwner: false, isReplaced: true }, 'ask', 'synced'],
   [{ cloud: 5, own: 4, isOwner: false, isReplaced: true }, 'ask', 'cloud_ahead'],
+  [{ cloud: 5, own: 5, isOwner: false, isRestored: true }, 'nothing', 'synced'],
+  [{ cloud: 5, own: 4, isOwner: false, isRestored: true }, 'ask', 'cloud_ahead'],
   [{ cloud: 5, own: 5, isOwner: false, choice: 'local' }, 'keep own', 'synced'],
   [{ cloud: 5, own: 5, isOwner: false, choice: 'cloud' }, 'fetch', 'synced'],
   [{ cloud: 5, isOwner: true }, 'fetch', 'cloud_ahead'],

@@ -11,6 +11,8 @@ export interface VersionComparison {
   readonly choice?: Choice;
   /** The player has replaced the shared world with a different one. */
   readonly isReplaced?: boolean;
+  /** The player has restored a local backup and not uploaded it yet. */
+  readonly isRestored?: boolean;
 }
 
 /**
@@ -23,11 +25,13 @@ export function requiredSync({
   isOwner,
   choice,
   isReplaced = false,
+  isRestored = false,
 }: VersionComparison): 'nothing' | 'fetch' | 'keep own' | 'ask' | 'wait' {
   if (cloud === undefined) return isOwner ? 'nothing' : 'wait';
   if (choice) return choice === 'cloud' ? 'fetch' : 'keep own';
   if (isReplaced) return 'ask';
-  return cloud === own ? 'nothing' : 'fetch';
+  if (cloud === own) return 'nothing';
+  return isRestored ? 'ask' : 'fetch';
 }
 
 /**

@@ -22,11 +22,13 @@ export async function stampUnchanged(
   const stamped: Record<string, KnownFile> = {};
   await forEachFile(files, async ([path, file]) => {
     const found = await statLocalFile(folder, path);
+    // An interrupted attempt may have given the file its new time already.
+    const before = found?.ms === ms ? { ...found, ms: file.ms } : found;
     const isUnchanged =
-      found !== undefined &&
+      before !== undefined &&
       (file.content === undefined
-        ? isSameFile(found, file)
-        : await hasKnownContent(folder, path, found, file));
+        ? isSameFile(before, file)
+        : await hasKnownContent(folder, path, before, file));
     // A changed file saved in exactly this millisecond would look like the uploaded one.
     if (!isUnchanged && found?.ms !== ms) return;
     await stamp(join(folder, path), isUnchanged ? ms : ms + 1).catch((error) => {

@@ -27,6 +27,7 @@ export {
   type ListOptions,
   type LocalWorld,
   listWorld,
+  mainLevelsOf,
   statLocalFile,
 } from './local-world';
 export { type Merged, mergeWorld } from './merge';

@@ -44,6 +44,8 @@ export type Versions = Readonly<Record<string, number>>;
 /** The shared files of a server folder. */
 export interface LocalWorld {
   readonly folder: string;
+  /** The name of the world that the game loads. */
+  readonly levelName: string;
   readonly files: ReadonlyMap<string, LocalFile>;
   /** Links to packs, and names that other systems would read differently. They are not uploaded. */
   readonly skippedFiles: readonly string[];
@@ -84,6 +86,12 @@ const idOf = ({ ino, birthtimeMs }: BigIntStats): string | undefined =>
 
 /** Whether a file is the main file of a world. */
 export const isLevel = (path: string): boolean => path.endsWith('/level.dat');
+
+/** Where the main file of a named world can be, in the Java and the Bedrock Edition. */
+export const mainLevelsOf = (levelName: string): readonly string[] => [
+  `${levelName}/level.dat`,
+  `worlds/${levelName}/level.dat`,
+];
 
 export async function statLocalFile(folder: string, path: string): Promise<LocalFile | undefined> {
   const place = join(folder, path);
@@ -216,7 +224,13 @@ export async function listWorld(
   const ledger = text === undefined ? undefined : parseLedger(text);
   const file = ledger && (await statLocalFile(folder, LEDGER));
   if (file) listing.files.set(LEDGER, file);
-  return { folder, files: listing.files, skippedFiles: listing.skippedFiles.sort(), ledger };
+  return {
+    folder,
+    levelName: world,
+    files: listing.files,
+    skippedFiles: listing.skippedFiles.sort(),
+    ledger,
+  };
 }
 
 /** A world behind a link, or in a folder that is excluded by its name, would silently not be uploaded. */
@@ -225,7 +239,7 @@ async function isWorldUnlisted(
   world: string,
   files: ReadonlyMap<string, LocalFile>,
 ): Promise<boolean> {
-  for (const path of [`${world}/level.dat`, `worlds/${world}/level.dat`]) {
+  for (const path of mainLevelsOf(world)) {
     if (isSafePath(path) && !files.has(path) && (await exists(join(folder, path)))) return true;
   }
   return false;

@@ -257,6 +257,7 @@ async function replaceFiles(
     ...current,
     chosen: undefined,
     isFirst: undefined,
+    isPlayed: undefined,
     isRestored: undefined,
     post: undefined,
   }));

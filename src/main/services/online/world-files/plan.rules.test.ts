@@ -32,6 +32,7 @@ function listsOf({ cloud: files, local, noted, note, ledger }: Given): WorldList
     cloud,
     local: {
       folder: '/srv/castle',
+      levelName: 'world',
       files: new Map(Object.entries(timesOf(local)).map(([path, ms]) => [path, { ms, size: 1 }])),
       skippedFiles: [],
       ledger,
@@ -139,7 +140,8 @@ it('never overwrites a version that the local copy is not based on, and never em
 });
 
 describe('a world with new progress, and a different world in the same folder', () => {
-  const paths = ['world/level.dat', ...Array.from({ length: 99 }, (_, index) => `world/region/${index}`)];
+  const levels = ['world/level.dat', 'arena/level.dat'];
+  const paths = [...levels, ...Array.from({ length: 98 }, (_, index) => `world/region/${index}`)];
   const noted = Object.fromEntries(paths.map((path) => [path, 0]));
   const known = Object.fromEntries(
     paths.map((path) => [path, { ms: HOUR, size: 200_000, id: `id of ${path}`, changedMs: HOUR }]),
@@ -150,8 +152,8 @@ describe('a world with new progress, and a different world in the same folder', 
   const another: Find = (_, index) => (index < 60 ? { ms: later, id: `new ${index}` } : undefined);
   const played: Find = (path) => ({ ms: later, id: `id of ${path}` });
   const withLevel =
-    (ms: number): Find =>
-    (path, index) => ({ ms: index ? HOUR : ms, id: `id of ${path}` });
+    (ms: number, level = 'world/level.dat'): Find =>
+    (path) => ({ ms: path === level ? ms : HOUR, id: `id of ${path}` });
 
   it.each<[string, { refuses: boolean; asks: boolean }, Find, WorldNote?]>([
     ['a new world', { refuses: true, asks: true }, another],
@@ -180,6 +182,17 @@ describe('a world with new progress, and a different world in the same folder', 
     ],
     ['deleted', { refuses: true, asks: true }, () => undefined],
     ['an old copy, in which most files are the same', { refuses: true, asks: true }, withLevel(earlier)],
+    [
+      'another world that a plugin has reset from an old template',
+      { refuses: false, asks: false },
+      withLevel(earlier, 'arena/level.dat'),
+    ],
+    [
+      'played while the clock was set back',
+      { refuses: false, asks: false },
+      withLevel(earlier),
+      { isPlayed: true },
+    ],
     [
       "played while this computer's clock was behind",
       { refuses: false, asks: false },

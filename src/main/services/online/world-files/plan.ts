@@ -2,7 +2,14 @@ import { posix } from 'node:path';
 import { FailureError } from '#node/failure';
 import type { CloudFile, CloudWorld } from './cloud-world';
 import type { Ledger } from './ledger';
-import { isLevel, type KnownFile, type LocalFile, type LocalWorld, type Versions } from './local-world';
+import {
+  isLevel,
+  type KnownFile,
+  type LocalFile,
+  type LocalWorld,
+  mainLevelsOf,
+  type Versions,
+} from './local-world';
 import { fileNameKeyFor, isPackContent, isStorable, LEDGER } from './names';
 import type { IsSharedFile } from './rules';
 import { eachInSteps, emptyRecord, entriesOf, filterInSteps, runSynchronously, type Steps } from './steps';
@@ -109,13 +116,16 @@ function* remainingWorldSteps(local: LocalWorld, note: WorldNote): Steps<Remaini
   return {
     isNearlyAllGone: left.length < known.length / 50 && !(known.length < MIN_FILES && isSameFolder),
     areFilesMissing: known.filter(([path]) => !local.files.has(path)).length > known.length / 20,
-    isOld: levels.some(([path, file]) => isSavedBefore(local.files.get(path), file)),
+    // Plugins reset their own worlds from older templates, so only the main world counts.
+    isOld:
+      !note.isPlayed &&
+      mainLevelsOf(local.levelName).some((path) => isSavedBefore(local.files.get(path), noted[path])),
   };
 }
 
 /** Compares with `changedMs` too, because this computer's clock may be behind those of other members. */
-const isSavedBefore = (found: LocalFile | undefined, { ms, changedMs }: LocalFile): boolean =>
-  found !== undefined && found.ms < Math.min(ms, changedMs || ms);
+const isSavedBefore = (found: LocalFile | undefined, noted: LocalFile | undefined): boolean =>
+  found !== undefined && noted !== undefined && found.ms < Math.min(noted.ms, noted.changedMs || noted.ms);
 
 /**
  * Whether the user seems to have replaced or removed the last synced or chosen world. A world can look replaced after one

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, expect, it } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import { seconds } from '#node/durable';
 import { filesIn, putFiles } from '#node/folders/testing/files';
 import {
@@ -207,6 +207,18 @@ it('two computers host one world in turns', async () => {
   expect(await ben.upload()).toEqual(['-mods/new.jar', 'world/level.dat']);
   await ann.download();
   expect(await ann.hash()).toBe(cloud.hash);
+});
+
+it('does not send files again after a crash between their new times and the note', async () => {
+  const gil = new Computer('gil', new Cloud());
+  gil.put({ 'world/level.dat': 'day 1', 'world/diary.txt': 'one' });
+  await gil.upload();
+  gil.put({ 'world/diary.txt': 'two' });
+  const notePost = gil.note.update.bind(gil.note);
+  vi.spyOn(gil.note, 'update').mockImplementationOnce(notePost).mockRejectedValueOnce(new Error('Crash'));
+  await expect(gil.upload()).rejects.toThrow('Crash');
+  await recordUpload(gil.folder, gil.note);
+  expect(await gil.upload()).toEqual([]);
 });
 
 it("a modpack's mod that a member has disabled is disabled on every computer", async () => {

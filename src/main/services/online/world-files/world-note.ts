@@ -38,6 +38,11 @@ export interface WorldNote {
   readonly chosen?: KnownFiles;
   /** This copy is the first version of the shared world, and has not been uploaded yet. */
   readonly isFirst?: boolean;
+  /**
+   * A game has run on this copy since its last complete upload or download. Its files are then new, even if the clock was
+   * set back or a plugin keeps old times.
+   */
+  readonly isPlayed?: boolean;
   /** The user restored a local backup: the next upload may replace a newer version with an older one. */
   readonly isRestored?: boolean;
   /** The folder copy from before a cloud restore, until the user has been told its path. */

@@ -27,10 +27,10 @@ async function postToCloudApi(
   name: string,
   body: object,
   signal: AbortSignal,
-  headers?: Readonly<Record<string, string>>,
+  options?: { readonly headers?: Readonly<Record<string, string>>; readonly isRepeatable?: boolean },
 ) {
   if (!(await resolveAccessToken())) throw new FailureError('cloudNeedsSignIn');
-  const request = { method: 'POST', what: name, body, headers, signal, timeoutMs: REQUEST_TIMEOUT_MS };
+  const request = { method: 'POST', what: name, body, signal, timeoutMs: REQUEST_TIMEOUT_MS, ...options };
   return reliableRetry(() => askWebApi(`/api/cloud/${name}`, request), {
     signal,
     shouldRetry: (error) => !isRefused(error),
@@ -56,7 +56,10 @@ export async function presignUploads(
     files: files.map(({ objectName, size, sha1 }) => ({ filename: objectName, size, checksum: sha1 })),
     timestamp: batchTimeOf(batchMs),
   };
-  const answer = await postToCloudApi('presign-upload', body, signal, { 'x-quorl-presign-key': presignKey });
+  const answer = await postToCloudApi('presign-upload', body, signal, {
+    headers: { 'x-quorl-presign-key': presignKey },
+    isRepeatable: true,
+  });
   const { uploads = [] } = (answer ?? {}) as { readonly uploads?: readonly Partial<UploadTarget>[] };
   if (!Array.isArray(uploads) || uploads.length < files.length) {
     throw new Error('Presign response missing or incomplete uploads');
@@ -97,7 +100,7 @@ export async function presignDownloadUrlMap(
   signal: AbortSignal,
 ): Promise<ReadonlyMap<string, string>> {
   const body = { server_id: cloudServerId, keys, expiresInSeconds: DOWNLOAD_SECONDS };
-  const answer = await postToCloudApi('presign-download', body, signal);
+  const answer = await postToCloudApi('presign-download', body, signal, { isRepeatable: true });
   const { urls } = (answer ?? {}) as {
     readonly urls?: readonly { readonly key?: string; readonly url?: string }[];
   };

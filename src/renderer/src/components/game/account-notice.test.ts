@@ -2,6 +2,7 @@ import { isValidElement } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { toast } from 'sonner';
 import { expect, it } from 'vitest';
+import { newToastLines } from '../../lib/toast-log';
 import { changeLanguage, textsReady } from '../../locales/i18n';
 import { onMinecraftAccounts } from './minecraft-accounts';
 
@@ -32,6 +33,9 @@ it('a notice shown before the saved language is loaded changes to that language'
   const description = notice && 'description' in notice && notice.description;
   if (!isValidElement(description)) throw new Error('There is no notice');
   expect(renderToStaticMarkup(description)).toBe('Account signed out of Microsoft');
+  expect(newToastLines([{ id: 1, description }], new Map()).lines).toEqual([
+    '[Toast INFO] Account signed out of Microsoft',
+  ]);
   await changeLanguage('es');
   expect(renderToStaticMarkup(description)).toContain('sesión de Microsoft');
 });

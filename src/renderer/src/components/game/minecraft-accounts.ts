@@ -1,11 +1,10 @@
-import { createElement } from 'react';
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { McAccount, McAccountsState } from '#shared/types/contract/game/accounts';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../lib/host';
 import { failureIn } from '../../locales/useHostTexts';
-import { AccountNotice, isStillSignedIn } from './AccountNotice';
+import { accountNotice, isStillSignedIn } from './account-notice';
 
 const NO_ACCOUNTS: McAccountsState = {
   accounts: [],
@@ -41,10 +40,7 @@ export const selectIsBusy = ({ isBusy, snapshot }: MinecraftAccounts): boolean =
 /** The host may report the same problem in its answer and with the accounts, so a repetition is ignored. */
 function showProblem(problem: unknown): void {
   const show = isStillSignedIn(problem) ? toast.warning : toast.error;
-  show(createElement(AccountNotice, { problem, isTitle: true }), {
-    id: 'minecraft-account',
-    description: createElement(AccountNotice, { problem }),
-  });
+  show(accountNotice(problem, true), { id: 'minecraft-account', description: accountNotice(problem) });
 }
 
 export function onMinecraftAccounts(snapshot: McAccountsState): void {

@@ -59,7 +59,7 @@ export function Notice(props: Props) {
   const isStacked = form === 'box' || form === 'foot';
   return (
     <div
-      role={tone === 'error' ? 'alert' : tone === 'success' ? 'status' : undefined}
+      role={tone === 'error' ? 'alert' : 'status'}
       data-notice={form === 'foot' ? tone : undefined}
       className={cx('flex', FORMS[form], isStacked && frame, className)}
     >

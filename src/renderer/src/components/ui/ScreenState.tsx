@@ -29,7 +29,7 @@ export function ScreenState({ picture, role, title, description, action, classNa
     >
       <BlockPicture {...picture} className="mb-4 w-48 rounded-xl [@media(height<30rem)]:hidden" />
       <h2 className="text-base font-semibold">{title}</h2>
-      {description && <p className="mt-1 max-w-sm text-muted">{description}</p>}
+      {description && <p className="mt-1 max-w-sm text-balance text-muted">{description}</p>}
       {action && <div className="mt-4 flex gap-2">{action}</div>}
     </div>
   );

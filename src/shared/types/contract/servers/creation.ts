@@ -46,7 +46,10 @@ export interface CompactWizardRequest {
   readonly stripLauncherScriptsForLoaderInstall?: boolean;
 }
 
-export type TunnelRetry = CompactWizardRequest;
+export interface TunnelRetry extends Pick<CompactWizardRequest, 'serverId' | 'tunnelSelection'> {
+  /** Of a server that was created since the window was loaded. */
+  readonly config?: WizardConfig;
+}
 export type TunnelRetryAnswer = PlainResult<Pick<WizardCreationPipelineResult, 'tunnelFailure'>>;
 
 /** A new server that runs and is on the list. */
@@ -82,8 +85,8 @@ export interface CreationRequests {
     Result<WizardCreationPipelineResult>
   >;
   /**
-   * Forgets the failed tunnel of a new server. Returns whether the server is on the list. A server without its tunnel
-   * already is.
+   * Forgets the missing tunnels of a server, because the user does without them. Returns whether the server is on the
+   * list.
    */
   WIZARD_CONTINUE_WITHOUT_TUNNEL: Request<
     [Pick<CompactWizardRequest, 'serverId'>],
@@ -94,7 +97,7 @@ export interface CreationRequests {
     [request: CompactWizardRequest],
     Result<WizardCreationPipelineResult>
   >;
-  /** Tries again to create the missing tunnels of a finished server. */
+  /** Tries again to create the missing tunnels of a server. */
   WIZARD_RETRY_TUNNEL_PROVISION: Request<[TunnelRetry], TunnelRetryAnswer>;
   /**
    * The first free port from the preferred one on. `tunnelType` decides whether the port must be free for TCP or UDP;

@@ -65,20 +65,25 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
           </ul>
         </div>
       )}
-      <div className="flex flex-wrap gap-2 pl-7">
-        <Button variant="main" onClick={() => void useServerStartupStore.getState().handleRetry(serverId)}>
-          <RotateCw aria-hidden />
-          {t('serverStartup.error.tryAgain')}
-        </Button>
-        <Button onClick={changeChoices}>
-          <SlidersHorizontal aria-hidden />
-          {t('serverStartup.error.changeChoices')}
-        </Button>
-        <CopyReportButton report={report} />
-        <Button variant="quiet" onClick={() => openProductPage('website', '/discord')}>
-          <MessagesSquare aria-hidden />
-          {t('common:errorPanel.discordSupport')}
-        </Button>
+      <div className="flex flex-col gap-2 pl-7">
+        <div className="flex flex-wrap gap-2">
+          <Button variant="main" onClick={() => void useServerStartupStore.getState().handleRetry(serverId)}>
+            <RotateCw aria-hidden />
+            {t('serverStartup.error.tryAgain')}
+          </Button>
+          <Button onClick={changeChoices}>
+            <SlidersHorizontal aria-hidden />
+            {t('serverStartup.error.changeChoices')}
+          </Button>
+        </div>
+        {/* Help has a row of its own, because one row has no room for all four buttons. */}
+        <div className="flex flex-wrap gap-2">
+          <CopyReportButton report={report} />
+          <Button variant="quiet" onClick={() => openProductPage('website', '/discord')}>
+            <MessagesSquare aria-hidden />
+            {t('common:errorPanel.discordSupport')}
+          </Button>
+        </div>
       </div>
     </section>
   );

@@ -1,31 +1,32 @@
-import { useNavigate } from 'react-router';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { ROUTES } from '../../../lib/routes';
+import { toastFailure } from '../../../lib/failure-text';
+import { host } from '../../../lib/host';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useServerStartupStore } from '../../../stores/useServerStartupStore';
-import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
-import { missingTunnelText } from './tunnel-needs';
+import { useMissingTunnels } from './useMissingTunnels';
 
-/** Links to the creation screen, where the user can retry the failed tunnel. */
+/** Shown until the missing tunnels are created, or the user decides to do without them. */
 export function MissingTunnelNotice({ server }: { readonly server: ServerRecord }) {
-  const { t } = useTranslation('setup');
+  const { t } = useTranslation('common');
   const { failureText } = useHostTexts();
-  const navigate = useNavigate();
-  const install = useServerStartupStore(({ installations }) => installations.get(server.id));
-  const title = missingTunnelText(server);
-  if (!install?.tunnelFailure || !title) return null;
-  const open = () => navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId: server.id })}`);
+  const missing = useMissingTunnels(server);
+  if (!missing) return null;
+  const goOnWithout = () =>
+    host()
+      .ipc.invoke(IPC_CHANNELS.WIZARD_CONTINUE_WITHOUT_TUNNEL, { serverId: server.id })
+      .catch((problem) => toastFailure(t('common.error'), problem));
   return (
     <Notice
       tone="warning"
-      title={t(title)}
+      title={missing.title}
       className="py-3!"
-      onDismiss={() => useServerStartupStore.getState().dismissTunnelFailure(server.id)}
-      action={<Button onClick={open}>{t('serverStartup.retryTunnel')}</Button>}
+      onDismiss={() => void goOnWithout()}
+      action={missing.retryButton}
     >
-      {failureText(install.tunnelFailure)}
+      {failureText(missing.reason)}
+      {missing.question}
     </Notice>
   );
 }

@@ -4,6 +4,7 @@ import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { type InstallState, statusOfStep } from '../../../stores/install-state';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { RestartNotice } from '../../network/reachability/RestartNotice';
 import { Card } from '../../ui/Card';
 import { Notice } from '../../ui/Notice';
@@ -20,6 +21,7 @@ import { ServerConsole } from './ServerConsole';
 import { StatusMessage } from './StatusMessage';
 import { StoppedServer } from './StoppedServer';
 import { TunnelFailure } from './TunnelFailure';
+import { missingTunnelsOf } from './tunnel-needs';
 
 const LOOKS = {
   running: { picture: BOAT, title: 'serverStartup.title' },
@@ -42,6 +44,11 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
   const { serverId, phase, savedConfigSnapshot: config, startupSteps } = install;
   const { serverName = '', serverType, selectedMinecraftVersion } = config;
   const created = useServerInfo(phase === 'complete' ? serverId : null);
+  const missing = missingTunnelsOf(
+    created ?? undefined,
+    useTunnelsStore(({ meta }) => meta),
+  );
+  const shown = created ? { ...install, tunnelFailure: missing?.reason } : install;
   const hasEnded = useLiveStatus(
     serverId,
     ({ status, lastEnd }) => status !== 'online' && unexpectedEndLabel(lastEnd) !== undefined,
@@ -77,7 +84,7 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
               <StatusMessage
                 key={step.code}
                 step={step}
-                status={statusOfStep(install, index)}
+                status={statusOfStep(shown, index)}
                 details={install.minecraftServerStatusDetails}
                 current={index + 1}
                 total={startupSteps.length}
@@ -85,9 +92,7 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
             ))}
           </ol>
           {phase === 'failed' && <ErrorState install={install} />}
-          {created && !stopped && install.tunnelFailure && (
-            <TunnelFailure server={created} failure={install.tunnelFailure} />
-          )}
+          {created && !stopped && <TunnelFailure server={created} />}
           {created && !stopped && (
             <div className="flex flex-col gap-3 p-5 pt-0 empty:hidden">
               {install.warnings?.map((warning) => (

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { withGeyserPlugins } from '#shared/rules/geyser-compatibility';
 import { getInitialServerConfig } from '#shared/rules/wizard-config';
 import { computePlayitLimits } from '../../network/limits/playit-limits';
-import { missingPlayerTunnels, missingTunnelText, playersWithoutRoom, tunnelNeedsOf } from './tunnel-needs';
+import { missingPlayerTunnels, missingTunnelsOf, playersWithoutRoom, tunnelNeedsOf } from './tunnel-needs';
 
 const paper = { ...getInitialServerConfig('/servers'), serverType: 'paper' as const };
 const crossplay = { ...paper, ...withGeyserPlugins(paper) };
@@ -21,6 +21,8 @@ it.each([
   },
 );
 
+const reason = { code: 'tunnelLimitReached', values: {} } as const;
+const account = { agentId: 'one', hasPremium: false };
 const [java, bedrock, voice] = [{ mainJava: true }, { mainBedrock: true }, { mainVoiceChat: true }];
 
 it.each([
@@ -37,8 +39,22 @@ it.each([
     const plugin = { slug, name: slug, projectId: slug, fileName: `${slug}.jar`, versionId: '' };
     const selectedPlugins = [{ ...plugin, pluginSource: 'custom' }] as const;
     const tunnels = flags.map((flag, index) => ({ tunnelId: String(index), ...flag }));
-    const server = { id: 'one', name: 'One', serverType: 'paper', selectedPlugins, tunnels } as const;
-    expect(missingTunnelText(server)).toBe(title && `serverStartup.${title}`);
+    const missingTunnels = { reason, ...account };
+    const about = { id: 'one', name: 'One', serverType: 'paper' } as const;
+    const server = { ...about, selectedPlugins, tunnels, missingTunnels };
+    const missing = title && { title: `serverStartup.${title}`, reason };
+    expect(missingTunnelsOf(server, account)).toEqual(missing);
+    expect(missingTunnelsOf({ ...server, missingTunnels: undefined }, account)).toBeUndefined();
     expect(missingPlayerTunnels(server)).toEqual(players);
   },
 );
+
+it.each([
+  ['the same account', account, 'tunnelLimitReached'],
+  ['an account that is still being read', { agentId: 'two' }, 'tunnelLimitReached'],
+  ['another account', { agentId: 'two', hasPremium: false }, 'tunnelAccountChanged'],
+  ['a larger plan', { ...account, hasPremium: true }, 'tunnelAccountChanged'],
+])('names the refusal of the service only while it applies: %s', (_name, now, code) => {
+  const server = { id: 'one', name: 'One', missingTunnels: { reason, ...account } };
+  expect(missingTunnelsOf(server, now)?.reason.code).toBe(code);
+});

@@ -1,6 +1,8 @@
 import { wantsGeyser } from '#shared/rules/geyser-compatibility';
 import { missingMainTunnels } from '#shared/rules/tunnel-links';
+import type { Failure } from '#shared/texts/failures';
 import type { StoredServer } from '#shared/types/server-record';
+import type { TunnelGlobalMeta } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import type { PlayerKind } from '../../network/limits/companion';
 import type { PlayitLimits } from '../../network/limits/playit-limits';
@@ -18,10 +20,9 @@ export function missingPlayerTunnels(server: StoredServer): readonly PlayerKind[
   ];
 }
 
-/** What works in the local network only, because a tunnel is missing; undefined if none is. */
-export function missingTunnelText(server: StoredServer) {
+/** What works in the local network only, because of missing tunnels. */
+function missingTunnelText(server: StoredServer) {
   const missing = missingMainTunnels(server);
-  if (missing.length === 0) return undefined;
   if (!server.tunnels?.some(({ mainJava, mainBedrock }) => mainJava || mainBedrock)) {
     return 'serverStartup.onlyInYourNetwork';
   }
@@ -29,6 +30,18 @@ export function missingTunnelText(server: StoredServer) {
   return missing.includes('mainBedrock')
     ? 'serverStartup.bedrockOnlyInYourNetwork'
     : 'serverStartup.voiceOnlyInYourNetwork';
+}
+
+/** What a server cannot do because of missing tunnels, and why they are missing; undefined if none are. */
+export function missingTunnelsOf(server: StoredServer | undefined, account: TunnelGlobalMeta) {
+  const { missingTunnels: noted } = server ?? {};
+  if (!server || !noted || missingMainTunnels(server).length === 0) return undefined;
+  const { agentId, hasPremium } = account;
+  const isKnown = agentId !== undefined && hasPremium !== undefined;
+  const hasChanged = isKnown && (noted.agentId !== agentId || noted.hasPremium !== hasPremium);
+  // Another account, or another plan, may allow what the service has refused.
+  const reason: Failure = hasChanged ? { code: 'tunnelAccountChanged', values: {} } : noted.reason;
+  return { title: missingTunnelText(server), reason } as const;
 }
 
 /** The players for whose tunnel the account has no room. */

@@ -4,8 +4,11 @@ import { toast } from 'sonner';
 import { failureText } from '../../../lib/failure-text';
 import { ROUTES } from '../../../lib/routes';
 import { t } from '../../../locales/i18n';
+import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
+import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore';
+import { missingTunnelsOf } from './tunnel-needs';
 
 const TOAST_MS = 20_000;
 
@@ -21,8 +24,10 @@ export function useMissedTunnels(): void {
       const install = useServerStartupStore.getState().installations.get(serverId);
       const screen = `${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`;
       if (!install || place.current === screen) return;
-      const { warnings = [], tunnelFailure } = install;
-      const failures = tunnelFailure ? [...warnings, tunnelFailure] : warnings;
+      const { warnings = [] } = install;
+      const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
+      const missing = missingTunnelsOf(server, useTunnelsStore.getState().meta);
+      const failures = missing ? [...warnings, missing.reason] : warnings;
       if (failures.length === 0) return;
       toast.warning(install.savedConfigSnapshot.serverName, {
         id: serverId,

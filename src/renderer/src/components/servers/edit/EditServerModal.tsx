@@ -6,13 +6,13 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { useServerInfo, useServerProperty } from '../../../hooks/server-hooks';
 import { useBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useServerListStore } from '../../../stores/useServerListStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Field } from '../../ui/Field';
 import { useValueField } from '../../ui/field-context';
 import { Input } from '../../ui/Input';
 import { TEXT_CONTROL } from '../../ui/text-control';
+import { useNamedServers } from '../creation/named-servers';
 import { ServerIcon } from '../shared/ServerIcon';
 import { usePlayerLimit } from '../shared/usePlayerLimit';
 import { useEditedServer } from './edited-server';
@@ -40,17 +40,18 @@ interface Icon {
   readonly fileName: string;
 }
 
-function useNameError(name: string, serverId: string): string | undefined {
+function useNameError(name: string | undefined, serverId: string): string | undefined {
   const { t } = useTranslation('dashboard');
-  const servers = useServerListStore((state) => state.servers);
+  const servers = useNamedServers();
+  if (name === undefined) return undefined;
   if (!name) return t('editServer.serverNameEmpty');
   return isServerNameDuplicate(name, servers, serverId) ? t('editServer.serverNameDuplicate') : undefined;
 }
 
 function EditServer({ server, open, onOpenChange }: Props & { readonly server: ServerRecord }) {
   const { t } = useTranslation(['dashboard', 'common']);
-  // Updates from the host must not replace the user's input.
-  const [typed, setTyped] = useState(server.name);
+  // Updates from the host must not replace the user's input. Undefined until the user changes the name.
+  const [typed, setTyped] = useState<string>();
   const [icon, setIcon] = useState<Icon>();
   const [uncropped, setUncropped] = useState<Icon>();
   const { isBusy: isSaving, during } = useBusy();
@@ -59,7 +60,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
   const motd = useServerProperty(messageKeyOf(server), server.id, (value) =>
     String(value ?? 'A Minecraft Server'),
   );
-  const name = normalizeServerName(typed);
+  const name = typed === undefined ? undefined : normalizeServerName(typed);
   const nameError = useNameError(name, server.id);
   const shown = { ...server, name: name || server.name, icon: icon?.source ?? server.icon };
 
@@ -107,7 +108,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
           {/* An empty hint reserves the space of an error, so that nothing moves while the user types. */}
           <Field label={t('editServer.serverName')} error={nameError} hint={'\u00a0'}>
             <Input
-              value={typed}
+              value={typed ?? server.name}
               placeholder={t('editServer.serverNamePlaceholder')}
               onChange={(event) => setTyped(event.target.value.replace(/\s+/g, '-'))}
               onKeyDown={(event) => event.key === 'Enter' && void save()}

@@ -11,6 +11,9 @@ it.each([
   ['My (old) one.', '(old)', '$&', 'My $& one.'],
   ['Welcome to Friday-Harbour!', 'Friday-Harbour', 'Sunday-Bay', 'Welcome to Sunday-Bay!'],
   ['Hello', '', 'New', 'Hello'],
+  ['Welcome to Harbour-2', 'Harbour', 'Harbour-2', 'Welcome to Harbour-2'],
+  ['Welcome to Harbour-2', 'Harbour-2', 'Harbour', 'Welcome to Harbour'],
+  [`Harbour-2 on ${usual('x')}`, 'Harbour', 'Harbour-2', `Harbour-2 on ${usual('x')}`],
   [usual('Other'), 'Friday', 'Sunday', usual('Sunday')],
 ])('updates the message "%s" when the server "%s" is renamed to "%s"', (motd, from, to, expected) => {
   expect(renamedMotd(motd, from, to)).toBe(expected);

@@ -5,6 +5,7 @@ import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { useServerPropertiesStore } from '../../../stores/useServerPropertiesStore';
+import { showSettingsSaved } from '../dashboard/settings/show-settings-saved';
 import { bytesOf } from './pictures';
 import { renamedMotd } from './renamed-motd';
 import { messageKeyOf } from './server-message';
@@ -13,18 +14,34 @@ import { updateServer, writeProperties } from './write-properties';
 /** Messages are saved one after the other, in the order of the user's changes. */
 let lastMotd: Promise<unknown> = Promise.resolve();
 
-/** Saves the server's message at once, and tells the user the result. */
-export function saveMotd(server: ServerRecord, motd: string): Promise<void> {
+/** Resolves with whether the message is saved. The user is told of a failure. */
+function writeMotd(server: ServerRecord, motd: string): Promise<boolean> {
   const saving = lastMotd.then(async () => {
     try {
       await writeProperties(server, { [messageKeyOf(server)]: motd });
-      toast.success(t('dashboard:editServer.serverMessageUpdated'));
+      return true;
     } catch (problem) {
       toastFailure(t('dashboard:editServer.failedToSaveMOTD'), problem);
+      return false;
     }
   });
   lastMotd = saving;
   return saving;
+}
+
+/** Saves the server's message at once, and tells the user the result. */
+export async function saveMotd(server: ServerRecord, motd: string): Promise<void> {
+  const isSaved = await writeMotd(server, motd);
+  if (isSaved) showSettingsSaved(server.id, t('dashboard:editServer.serverMessageUpdated'));
+}
+
+/** Updates the name in the server's message. Resolves with whether the message has changed. */
+async function renameInMotd(server: ServerRecord, name: string): Promise<boolean> {
+  await lastMotd;
+  const motd = useServerPropertiesStore.getState().byServer.get(server.id)?.[messageKeyOf(server)];
+  if (typeof motd !== 'string') return false;
+  const renamed = renamedMotd(motd, server.name, name);
+  return renamed !== motd && writeMotd(server, renamed);
 }
 
 /** Saves the icon in the server's folder, and returns it as stored. */
@@ -40,25 +57,20 @@ async function saveIcon({ serverPath }: ServerRecord, icon: string): Promise<str
 }
 
 interface ServerCardChange {
-  /** The new name, in the form in which it is stored. */
-  readonly name: string;
+  /** The new name, in the form in which it is stored. Undefined if the user has not changed it. */
+  readonly name?: string;
   /** Undefined if the icon does not change. */
   readonly icon?: string;
 }
 
 /**
- * Saves the name and icon of a server, and updates the name in its message. Resolves with true if all of it
- * worked.
+ * Saves the name and icon of a server, and then updates the name in its message. Resolves with true if name and icon
+ * are saved.
  */
 export async function saveServerCard(
   server: ServerRecord,
   { name, icon }: ServerCardChange,
 ): Promise<boolean> {
-  await lastMotd;
-  const motd = useServerPropertiesStore.getState().byServer.get(server.id)?.[messageKeyOf(server)];
-  const renamed = typeof motd === 'string' ? renamedMotd(motd, server.name, name) : motd;
-  // A message that cannot be saved must not prevent the new name.
-  if (typeof renamed === 'string' && renamed !== motd) await saveMotd(server, renamed);
   let stored: string | undefined;
   try {
     if (icon) stored = await saveIcon(server, icon);
@@ -67,12 +79,16 @@ export async function saveServerCard(
     return false;
   }
   try {
-    if (name !== server.name || stored)
-      await updateServer(server.id, { name, ...(stored && { icon: stored }) });
+    if (name || stored)
+      await updateServer(server.id, { ...(name && { name }), ...(stored && { icon: stored }) });
   } catch (problem) {
     toastFailure(t('dashboard:serversList.updateFailed'), problem);
     return false;
   }
-  toast.success(t('dashboard:editServer.serverCardUpdated'));
+  const isMotdNew = name !== undefined && (await renameInMotd(server, name));
+  const title = t('dashboard:editServer.serverCardUpdated');
+  // A running game has read its icon and its message already.
+  if (stored || isMotdNew) showSettingsSaved(server.id, title);
+  else toast.success(title);
   return true;
 }

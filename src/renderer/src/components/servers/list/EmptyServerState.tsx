@@ -33,7 +33,7 @@ export function EmptyServerState({ creation }: { readonly creation: QuickCreate 
   const openWizard = useOpenWizard();
   return (
     <ScrollArea className="h-full">
-      <div className="mx-auto flex min-h-[100cqh] w-full max-w-120 flex-col items-center justify-center p-5 text-center">
+      <div className="mx-auto flex min-h-[100cqh] w-full max-w-128 flex-col items-center justify-center p-5 text-center">
         <BlockPicture {...LONELY_ISLAND} label={t('ariaImages.quorlFriends')} className="w-80 rounded-xl" />
         <h1 className="mt-7 text-3xl font-semibold">
           {t('localServers.theOceanIs')}

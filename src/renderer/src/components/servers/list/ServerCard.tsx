@@ -67,7 +67,9 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
     t('serverCard.lastActive', { date: formatLastActive(server.lastActive, now, t) });
   const isShared = Boolean(server.supabaseUserId && server.supabaseLocalServerId);
 
-  const open = (tab?: ServerDashboardTab) => openServerDashboard({ serverId: server.id, tab, navigate });
+  const open = (tab?: ServerDashboardTab) => {
+    if (!isLocked) openServerDashboard({ serverId: server.id, tab, navigate });
+  };
   const openFromAnywhere = ({ target, currentTarget }: MouseEvent) => {
     // An open menu also bubbles its events to the card, but is not inside its element.
     const isPlain = target instanceof Element && !target.closest('button');
@@ -79,14 +81,22 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button with the same action. */}
       <article
         onClick={openFromAnywhere}
-        className="group flex h-full cursor-pointer flex-col rounded-xl border bg-card shadow-card transition-colors hover:border-line-strong has-[h2>button:focus-visible]:outline-2 has-[h2>button:focus-visible]:outline-offset-2 has-[h2>button:focus-visible]:outline-accent"
+        className={cx(
+          'group flex h-full flex-col rounded-xl border bg-card shadow-card transition-colors has-[h2>button:focus-visible]:outline-2 has-[h2>button:focus-visible]:outline-offset-2 has-[h2>button:focus-visible]:outline-accent',
+          !isLocked && 'cursor-pointer hover:border-line-strong',
+        )}
       >
         <header className="flex gap-3 px-3.5 pt-3.5">
           <ServerIcon server={server} className="size-11 rounded-lg" />
           <div className="min-w-0 flex-1">
             <div className="flex h-6 items-center gap-2">
               <h2 className="flex min-w-0 flex-1 text-base font-semibold" title={server.name}>
-                <button type="button" onClick={() => open()} className="truncate outline-none">
+                <button
+                  type="button"
+                  disabled={isLocked}
+                  onClick={() => open()}
+                  className="truncate outline-none"
+                >
                   {server.name}
                 </button>
               </h2>
@@ -203,7 +213,12 @@ function Addresses({ server, isOffline }: AddressesProps) {
     return [...rows, ...awaited];
   }
   if (isOffline) {
-    return server.tunnels?.length ? awaited : <Row about={null}>{t('serverCard.noTunnelsConfigured')}</Row>;
+    if (awaited.length > 0) return awaited;
+    return (
+      <Row about={null}>
+        {t(server.tunnels?.length ? 'serverHeader.noAddresses' : 'serverCard.noTunnelsConfigured')}
+      </Row>
+    );
   }
   if (!address) return awaited;
   const lan = address.isOnlyHere ? (

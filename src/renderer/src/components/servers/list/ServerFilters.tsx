@@ -151,7 +151,10 @@ function VersionRangeSection({ versions }: { readonly versions: readonly string[
         max={last}
         value={[low, high]}
         onValueChange={([from = 0, to = last]) =>
-          setVersionRange(from === 0 && to === last ? null : [from, to])
+          setVersionRange({
+            from: from === 0 ? undefined : versions[from],
+            to: to === last ? undefined : versions[to],
+          })
         }
         className="relative flex h-5 touch-none items-center"
       >

@@ -10,7 +10,7 @@ import { host } from '../../../lib/host';
 import { ROUTES } from '../../../lib/routes';
 import { extractUniqueServerVersions } from '../../../lib/versions';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useServerListStore } from '../../../stores/useServerListStore';
+import { selectIsListKnown, useServerListStore } from '../../../stores/useServerListStore';
 import { useServerListUIStore } from '../../../stores/useServerListUIStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
@@ -37,7 +37,8 @@ import { useServerView } from './useServerView';
 
 /** The home screen: all servers of this computer, those in creation, and the user's friends. */
 export function ServersList() {
-  const { servers, serverListMarker } = useServerListStore();
+  const servers = useServerListStore((state) => state.servers);
+  const isListKnown = useServerListStore(selectIsListKnown);
   const installations = useServerStartupStore((state) => state.installations);
   const creation = useQuickCreate();
   const friendsPanel = useFriendsPanel();
@@ -55,7 +56,7 @@ export function ServersList() {
   let view = <EmptyServerState creation={creation} />;
   if (servers.length > 0 || installing.length > 0 || phantoms.length > 0) {
     view = <LocalServers servers={servers} installing={installing} phantoms={phantoms} creation={creation} />;
-  } else if (serverListMarker !== 'NONE') view = <AwaitedList />;
+  } else if (!isListKnown) view = <AwaitedList />;
   return (
     <div className="flex h-full flex-col">
       <div className={cx('flex min-h-0 flex-1', friendsPanel.isBelowServers && 'flex-col')}>
@@ -72,7 +73,7 @@ export function ServersList() {
 const LOAD_TIMEOUT_MS = 5000;
 
 function AwaitedList() {
-  const { t } = useTranslation('common');
+  const { t } = useTranslation('dashboard');
   const [isLate, setIsLate] = useState(false);
   useEffect(() => {
     if (isLate) return;
@@ -87,8 +88,8 @@ function AwaitedList() {
   return (
     <FailedState
       className="h-full"
-      title={t('common.screenFailed.title')}
-      description={t('common.screenFailed.description')}
+      title={t('localServers.listUnreadable')}
+      description={t('localServers.listUnreadableDescription')}
       onRetry={askAgain}
     />
   );

@@ -30,7 +30,7 @@ const ACTIVITIES = new Map([
 const VIEW: ListView = {
   searchQuery: '',
   statusFilters: [],
-  versionRange: null,
+  versionRange: {},
   sortBy: 'default',
   pinnedServerIds: [],
 };
@@ -79,13 +79,18 @@ it.each<[what: string, view: Partial<ListView>, shown: readonly string[]]>([
   ],
   [
     'servers in the version range, "1.20.0" being equal to "1.20"',
-    { versionRange: [1, 1] },
+    { versionRange: { from: '1.20', to: '1.20.4' } },
     ['Server 10', 'server 2'],
   ],
-  ['the newest version for a range from a longer list of versions', { versionRange: [3, 9] }, ['Zeta']],
+  ['the newest version when all newer ones are gone', { versionRange: { from: '1.22' } }, ['Zeta']],
+  [
+    'every newer version too when the range has no end',
+    { versionRange: { from: '1.19' } },
+    ['Server 10', 'server 2', 'Zeta'],
+  ],
   [
     'servers without a version too when the range covers all versions',
-    { versionRange: [0, 9] },
+    { versionRange: { from: '1.7', to: '1.22' } },
     ['Server 10', 'server 2', 'Zeta', 'Ánimo', 'animo'],
   ],
 ])('shows %s', (_what, view, shown) => {

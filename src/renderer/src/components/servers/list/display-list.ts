@@ -1,6 +1,6 @@
 import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
 import { compareVersions, extractUniqueServerVersions } from '../../../lib/versions';
-import type { ServerListSort, StatusFilter } from '../../../stores/useServerListUIStore';
+import type { ServerListSort, StatusFilter, VersionRange } from '../../../stores/useServerListUIStore';
 
 /** Changing values that affect the order and the filters. */
 export interface ServerActivity {
@@ -12,13 +12,10 @@ export interface ServerActivity {
 export interface ListView {
   readonly searchQuery: string;
   readonly statusFilters: readonly StatusFilter[];
-  readonly versionRange: VersionRange | null;
+  readonly versionRange: VersionRange;
   readonly sortBy: ServerListSort;
   readonly pinnedServerIds: readonly string[];
 }
-
-/** The lowest and the highest index in the list of all versions. */
-type VersionRange = readonly [low: number, high: number];
 
 const FILTER_OF: Readonly<Record<ServerStatus, StatusFilter>> = {
   online: 'online',
@@ -32,15 +29,20 @@ const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' 
 
 const versionOf = (server: ServerRecord): string => server.version?.trim() ?? '';
 
-/** The user's range limited to the current list, since servers may have been added or removed. */
-export function shownRange(range: VersionRange | null, versions: readonly string[]): VersionRange {
+/** The places of the range in the list of all versions. Without a version in the range, the nearest one is taken. */
+export function shownRange(
+  { from, to }: VersionRange,
+  versions: readonly string[],
+): readonly [number, number] {
   const last = Math.max(0, versions.length - 1);
-  if (!range) return [0, last];
-  const low = Math.min(Math.max(0, range[0]), last);
-  return [low, Math.min(Math.max(low, range[1]), last)];
+  const first = from === undefined ? 0 : versions.findIndex((version) => compareVersions(version, from) >= 0);
+  const low = first < 0 ? last : first;
+  const high =
+    to === undefined ? last : versions.findLastIndex((version) => compareVersions(version, to) <= 0);
+  return [low, Math.max(low, high)];
 }
 
-export function filtersVersions(range: VersionRange | null, versions: readonly string[]): boolean {
+export function filtersVersions(range: VersionRange, versions: readonly string[]): boolean {
   const [low, high] = shownRange(range, versions);
   return versions.length > 1 && (low > 0 || high < versions.length - 1);
 }

@@ -4,7 +4,7 @@ import type { Failure } from '#shared/texts/failures';
 import type { ServerType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 import { host } from '../../../lib/host';
-import { usePerformanceSettingsStore } from '../../../stores/usePerformanceSettingsStore';
+import { readSystemInfo, usePerformanceSettingsStore } from '../../../stores/usePerformanceSettingsStore';
 import { getNamedServers } from '../creation/named-servers';
 import { getTemplateRam } from '../creation/template-rules';
 import { generateUniqueServerPath } from '../creation/unique-server-path';
@@ -16,8 +16,19 @@ const DEFAULT_JAVA = 21;
 interface Template {
   readonly name: string;
   readonly serverType: ServerType;
-  /** Chooses the server program. Without a version, the host uses the newest release. */
+  /** Chooses the server program and its version. */
   readonly choose: (config: WizardConfig) => Promise<WizardConfigChange>;
+}
+
+/** The newest release of the game, unless the user has chosen a version. */
+async function chooseRelease({ selectedMinecraftVersion }: WizardConfig): Promise<WizardConfigChange> {
+  if (selectedMinecraftVersion) return {};
+  const versions = await host()
+    .getMinecraftVersions()
+    .catch(() => {
+      throw { failure: { code: 'serviceSilent', values: { service: 'Minecraft' } } satisfies Failure };
+    });
+  return { selectedMinecraftVersion: versions.latest.release };
 }
 
 /** The newest Paper version that Geyser supports, with Geyser. */
@@ -43,7 +54,7 @@ async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange
 
 /** Servers that need no further choice from the user. */
 const TEMPLATES = {
-  vanilla: { name: 'Vanilla-Server', serverType: 'vanilla', choose: async () => ({}) },
+  vanilla: { name: 'Vanilla-Server', serverType: 'vanilla', choose: chooseRelease },
   crossplay: { name: 'Crossplay-Server', serverType: 'paper', choose: chooseCrossplay },
 } as const satisfies Record<string, Template>;
 
@@ -72,9 +83,10 @@ export async function templateConfig(
   const [choice, { fullPath, uniqueName }] = await Promise.all([
     choose(start),
     generateUniqueServerPath(baseServerDirectory, name, taken),
+    readSystemInfo(), // other servers may have started since
   ]);
   const config = { ...start, ...choice };
-  const javaMajorVersion = await javaMajorFor(config.selectedMinecraftVersion ?? 'latest', serverType);
+  const javaMajorVersion = await javaMajorFor(config.selectedMinecraftVersion ?? '', serverType);
   return {
     ...config,
     serverName: uniqueName,

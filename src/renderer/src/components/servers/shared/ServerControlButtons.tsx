@@ -74,7 +74,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
         <IconButton
           label={t('serverControl.moreActions')}
           aria-description={serverName}
-          loading={pending === 'restart' || pending === 'kill'}
+          loading={['restart', 'restartWithoutMods', 'kill'].includes(pending ?? '')}
         >
           <Ellipsis />
         </IconButton>

@@ -1,20 +1,21 @@
 import { useEffect, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useFolderReturns } from '../../../hooks/useFolderReturns';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Landscape } from './Landscape';
 
 interface FolderIcon {
-  /** The version of the shared world that contained the icon. */
-  readonly version: string | undefined;
+  /** Changes with each new version of a shared world, and when a missing folder is back. */
+  readonly version: string;
   readonly icon: Promise<string | null>;
 }
 
-/** By folder. Each icon is requested once, and again after a new version of a shared world has arrived. */
+/** By folder. Each icon is requested once for each version. */
 const folderIcons = new Map<string, FolderIcon>();
 
-function readFolderIcon(folder: string, version: string | undefined): Promise<string | null> {
+function readFolderIcon(folder: string, version: string): Promise<string | null> {
   const known = folderIcons.get(folder);
   if (known && known.version === version) return known.icon;
   const icon = host()
@@ -26,11 +27,13 @@ function readFolderIcon(folder: string, version: string | undefined): Promise<st
 
 /** The icon chosen by the user, else the one in the server's folder; null if there is none. */
 function useIconSource({
+  id,
   icon: chosen,
   serverPath: folder,
-  lastUploaded: version,
+  lastUploaded,
 }: Props['server']): string | null | undefined {
   const [found, setFound] = useState<{ readonly folder: string; readonly icon: string | null }>();
+  const version = `${lastUploaded} ${useFolderReturns(id)}`;
   useEffect(() => {
     if (chosen || !folder) return;
     let isShown = true;

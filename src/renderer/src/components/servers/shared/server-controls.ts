@@ -17,9 +17,9 @@ import { askAboutUnsentPlay } from '../../online/shared-world/unsent-play';
 import { isFailureOnScreen } from './useLastFailure';
 
 /**
- * `startWithoutMods`: the user accepts that mods are missing, and that the world loses their blocks.
- * `startWithFittingJava`: replaces a Java that cannot run the server. `startFromCloud` and `startFromLocal`:
- * choose which copy of a shared world to continue, after both were played.
+ * `startWithoutMods` and `restartWithoutMods`: the user accepts that mods are missing, and that the world
+ * loses their blocks. `startWithFittingJava`: replaces a Java that cannot run the server. `startFromCloud` and
+ * `startFromLocal`: choose which copy of a shared world to continue, after both were played.
  */
 type ServerControl =
   | 'start'
@@ -30,6 +30,7 @@ type ServerControl =
   | 'cancel'
   | 'stop'
   | 'restart'
+  | 'restartWithoutMods'
   | 'kill';
 
 const CONTROLS = {
@@ -69,6 +70,11 @@ const CONTROLS = {
     ask: (serverId) => host().ipc.invoke(IPC_CHANNELS.RESTART_EXISTING_SERVER, { serverId }),
     failed: 'serverControl.restartFailed',
   },
+  restartWithoutMods: {
+    ask: (serverId) =>
+      host().ipc.invoke(IPC_CHANNELS.RESTART_EXISTING_SERVER, { serverId, withoutMissingMods: true }),
+    failed: 'serverControl.restartFailed',
+  },
   kill: {
     ask: (serverId) => host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, { serverId, force: true }),
     failed: 'serverControl.killFailed',
@@ -85,7 +91,9 @@ export const usePendingControl = (serverId: string): ServerControl | undefined =
 
 /** Whether the user has just asked for the end of the server's run. */
 export const isAskedToStop = (serverId: string): boolean =>
-  ['cancel', 'stop', 'restart', 'kill'].includes(usePendingControls.getState().get(serverId) ?? '');
+  ['cancel', 'stop', 'restart', 'restartWithoutMods', 'kill'].includes(
+    usePendingControls.getState().get(serverId) ?? '',
+  );
 
 /** The latest request for each server. */
 const latest = new Map<string, symbol>();
@@ -126,10 +134,17 @@ function showPending(serverId: string, control: ServerControl): () => void {
 /** The id of the toast with the latest failure, by server. */
 const failureNotices = new Map<string, string>();
 
-/** The button that solves a failed start, if there is one. */
-function retryActionFor(failure: Failure) {
-  if (failure.code === 'requiredModsMissing') {
-    return { label: t('javaSecurity.startAnyway'), control: 'startWithoutMods' } as const;
+const MODS_MISSING: readonly Failure['code'][] = [
+  'requiredModsMissing',
+  'requiredModsUnknown',
+  'contentModNeeded',
+];
+
+/** The button that solves a failed start, if there is one. A server that refuses a restart is still running. */
+function retryActionFor(failure: Failure, isRunning: boolean) {
+  if (MODS_MISSING.includes(failure.code)) {
+    const control = isRunning ? 'restartWithoutMods' : 'startWithoutMods';
+    return { label: t('javaSecurity.startAnyway'), control } as const;
   }
   if (failure.code !== 'javaDoesNotFit') return undefined;
   const label = t('serverControl.startWithJava', { version: failure.values.needed });
@@ -151,7 +166,7 @@ export async function controlServer(
   if (usePendingControls.getState().get(serverId) === control) return false;
   const request = Symbol();
   latest.set(serverId, request);
-  if (control === 'restart') {
+  if (control === 'restart' || control === 'restartWithoutMods') {
     toast(t('serverControl.restarting'), { description: t('serverControl.restartingDesc') });
   }
   if (control === 'kill') {
@@ -185,7 +200,7 @@ export async function controlServer(
     return false;
   }
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
-  const retryAction = retryActionFor(failureIn(problem));
+  const retryAction = retryActionFor(failureIn(problem), statusOf(serverId) === 'online');
   if (!retryAction && endedAt(serverId) !== endedBefore && isFailureOnScreen(serverId)) return false;
   const startOtherwise = retryAction && {
     label: retryAction.label,

@@ -7,6 +7,7 @@ import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
+import { useUnsentPlay } from '../../online/shared-world/unsent-play';
 import { useIsHostedElsewhere } from '../../online/shared-world/useSharedWorld';
 import { formatLastActive } from './last-active';
 
@@ -18,15 +19,11 @@ export interface LastFailure {
   readonly reason?: string;
 }
 
-/**
- * Refusals of a start that need no message afterwards: the start button shows a temporary obstacle itself,
- * and a question to the user ends with the start.
- */
+/** Refusals of a start that need no message afterwards: the start button shows a temporary obstacle itself. */
 const TEMPORARY_REFUSALS: ReadonlySet<string | undefined> = new Set<Failure['code']>([
   'hostedElsewhere',
   'ownerUploadsFirst',
   'cloudNeedsSignIn',
-  'unsentPlay',
 ]);
 
 /** The label for an unexpected end of a server; undefined for a normal one. */
@@ -55,7 +52,10 @@ export function useLastFailure(server: ServerRecord, now: number): LastFailure |
   // While another member hosts the world, a failed start here does not matter.
   const isHostedElsewhere = useIsHostedElsewhere(server);
   const state = unexpectedEndLabel(end);
+  const askedAt = useUnsentPlay((unsent) => unsent.askedAt.get(id) ?? 0);
   if (!isOffline || isHostedElsewhere || !end || !state) return undefined;
+  // Nobody was asked when a server started by itself.
+  if (end.failure?.code === 'unsentPlay' && askedAt >= end.at) return undefined;
   return {
     state: t(state),
     when: formatLastActive(end.at, now, t),

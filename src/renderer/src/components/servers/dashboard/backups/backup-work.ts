@@ -79,7 +79,7 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
   });
 
 /** Problems of backups that do not hold one whole state of the world. */
-const UNSOUND: readonly Failure['code'][] = ['worldNotInBackup', 'worldSavedMeanwhile'];
+const UNSOUND: readonly Failure['code'][] = ['worldNotInBackup', 'worldDriveAway', 'worldSavedMeanwhile'];
 
 /** Makes a backup before a risky change. Throws when the world is not in a backup afterwards. */
 export async function backUpBefore({ id, name }: ServerRecord): Promise<void> {
