@@ -73,7 +73,7 @@ it('a player signs in, joins, cancels, joins with another account and as a guest
   // The mods download slowly, and the player cancels.
   catalogue.behave({ delayMs: 20_000 });
   await button('Join').press('Enter');
-  await page.getByText('Syncing client mods').waitFor();
+  await page.getByText('Comparing your mods with those of the server').waitFor();
   await page.keyboard.press('Escape');
   await button('Cancel').press('Enter');
   await button('Cancel').waitFor({ state: 'detached' });

@@ -50,11 +50,13 @@ it('asks before starting a server with missing mods on every screen, and starts 
 
   await card.getByRole('button', { name: 'More actions' }).click();
   await page.getByRole('menuitem', { name: 'Restart' }).click();
-  await question.waitFor();
-  await card.getByText('Did not start').waitFor();
+  await card.getByText('Online').waitFor({ state: 'detached' });
+  await card.getByText('Online').waitFor(); // with the mods that the user has accepted as missing
+  expect(await question.count()).toBe(0);
 
   await page.getByRole('button', { name: 'Modded', exact: true }).press('Enter');
   await page.getByRole('heading', { level: 1, name: 'Modded' }).waitFor();
+  await page.getByRole('button', { name: 'Stop', exact: true }).click();
   await page.getByRole('button', { name: 'Start', exact: true }).click();
   await question.waitFor();
   await insist();
@@ -66,6 +68,7 @@ it('asks before starting a server with missing mods on every screen, and starts 
   await page.getByRole('dialog').getByRole('button', { name: 'Restore Backup' }).click();
   await question.waitFor();
   await page.getByText('Backup restored').waitFor();
+  await question.getByRole('button', { name: 'Start', exact: true }).click();
   await insist();
   await page.getByText('Online', { exact: true }).first().waitFor();
 });

@@ -122,7 +122,7 @@ it('adds mods to a running server, disables one, and adds a file of the user', a
   expect(await upload.getByRole('listitem').count()).toBe(2);
   await upload.getByRole('button', { name: 'Remove damaged.jar' }).click();
   await upload.getByRole('button', { name: /^Upload/ }).click();
-  await page.getByText('Successfully imported 1 file(s)').waitFor();
+  await page.getByText('Successfully imported 1 file(s)').last().waitFor();
   expect(jars('mods')).toContain('mine.jar');
   await button('Done').click();
 

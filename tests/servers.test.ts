@@ -114,7 +114,7 @@ it('moves, copies, renames and removes a server without losing files', async () 
   });
 
   const copy = await ask('copy-server', { serverId: 'a' });
-  expect(await ask('REMOVE_SERVER', 'a')).toEqual({ success: true });
+  expect(await ask('REMOVE_SERVER', 'a')).toMatchObject({ success: true });
   expect(existsSync(moved)).toBe(false);
   expect(await ask('start-existing-server', copy.id)).toEqual({ success: true });
   await ask('stop-existing-server', { serverId: copy.id, waitForFullState: true });

@@ -148,6 +148,9 @@ it('members can play without a mod that was never uploaded, but not without one 
   expect(readFileSync(jar, 'utf8')).toBe('a jar');
   rmSync(jar);
   expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'requiredModsMissing' } });
+  await ilja.settled();
+  await play(mara, 'cove', 'an evening with lanterns again');
+  expect(readFileSync(join(mara.folder, 'cove/mods/lantern.jar'), 'utf8')).toBe('a jar');
 });
 
 it('a renamed world that was not uploaded yet does not lead to an empty one', async () => {

@@ -54,6 +54,10 @@ export class HostedWorld {
   readonly #wait: WaitNotice;
   #finishing: Promise<void> | undefined;
   #isExiting = false;
+  /** Whether everything was uploaded when the current start began. */
+  #wasUploaded = false;
+  /** The last start ended before its game ran, so there is nothing to upload. */
+  #isUnplayed = false;
 
   constructor(private readonly parts: HostedWorldParts) {
     this.#lastUpload = new LastUpload(() => this.#finish(), parts);
@@ -83,6 +87,7 @@ export class HostedWorld {
     const copy = await this.parts.find();
     const noted = (await copy?.note.read()) ?? {};
     if (isFirstUploadDue(noted)) return true;
+    if (this.#isUnplayed) return false;
     return copy !== undefined && noted.role === 'ready' && this.parts.sendsAtEnd(copy.cloudServerId);
   }
 
@@ -120,12 +125,15 @@ export class HostedWorld {
   async prepareToHost(options: SyncOptions): Promise<void> {
     const { signal, choice, setUp } = options;
     const start = ++this.#startCount;
+    this.#isUnplayed = false;
+    this.#wasUploaded = false;
     this.#transition('start');
     const copy = await this.currentCopy();
     await resolveInterruptedMerge(copy.folder, copy.note);
     if (choice !== 'cloud' && !setUp) await checkServerIsHere(copy);
     await checkWorldIsShareable(copy);
-    const { role } = await copy.note.read();
+    const { role, isPlayed } = await copy.note.read();
+    this.#wasUploaded = !role && !isPlayed;
     const isCertain = role === 'ready' && !choice && !setUp && !(await isDifferentWorld(copy));
     const claimedAt = Date.now();
     const timeoutMs = isCertain ? SHORT_ROLE_TIMEOUT_MS : undefined;
@@ -174,8 +182,12 @@ export class HostedWorld {
     if (claim.outcome === 'granted' && !(await this.#transfers.isNewest())) this.#transition('lost');
   }
 
-  /** Called when the game has ended. The host role is released after the last upload. */
-  stopHosting(): void {
+  /**
+   * Called when the game has ended or will not run. The host role is released after the last upload. A start that was
+   * refused because of a missing file must not delete that file for all members.
+   */
+  stopHosting({ hasRun = true } = {}): void {
+    this.#isUnplayed = !hasRun && this.#wasUploaded;
     this.#lastUpload.resume();
     this.#transition('stopped');
   }
@@ -282,8 +294,9 @@ export class HostedWorld {
       await this.#transfers.upload();
       return;
     }
-    const { role, post, restore } = await copy.note.read();
+    const { role, post, restore, isPlayed } = await copy.note.read();
     if (role && (post || restore)) await this.#transfers.resolvePending();
+    if (this.#isUnplayed && isPlayed) await copy.note.update((stored) => ({ ...stored, isPlayed: undefined }));
   }
 
   /** Whether the files are only out of reach, for example on a disconnected drive, and not deleted. */

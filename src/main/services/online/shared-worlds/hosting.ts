@@ -71,11 +71,11 @@ export async function startFirstUpload(serverId: string): Promise<void> {
 }
 
 /** Starts the last upload after a game without waiting for it. */
-export function startLastUpload({ serverId, server }: Run): void {
+export function startLastUpload({ serverId, server, isLaunched }: Run): void {
   stopAutoCloudBackup(serverId);
   // The server may have been shared or unshared while it was running.
   const now = getServerListSnapshot().find(({ id }) => id === serverId);
-  if (isShared(server) || isShared(now)) hostedWorldOf(serverId).stopHosting();
+  if (isShared(server) || isShared(now)) hostedWorldOf(serverId).stopHosting({ hasRun: isLaunched });
 }
 
 /**

@@ -77,6 +77,7 @@ async function cloudIdOf(
   for (const isLast of [false, true]) {
     const server = await getServerRecord(serverId);
     if (!server) throw new FailureError('serverNotFound', { serverId });
+    if (server.multihostSetupPending && !isShared(server)) throw new FailureError('sharedNeverFetched');
     const { supabaseLocalServerId: cloudServerId } = server;
     if (cloudServerId && (isShared(server) || !(await isRowLost(cloudServerId)))) {
       return { server, cloudServerId };
@@ -101,7 +102,6 @@ const isOwnWorld = async (cloudServerId: string): Promise<boolean> =>
 export async function linkServer(serverId: string): Promise<string> {
   const { client, userId } = await signedIn();
   const { server, cloudServerId } = await cloudIdOf(serverId);
-  if (server.multihostSetupPending && !isShared(server)) throw new FailureError('sharedNeverFetched');
   const other = sharedServers({ userId, cloudServerId }).find(({ id }) => id !== serverId);
   if (other) throw new FailureError('sharedCopyHere', { server: other.name });
   await checkTimesAreKept(server.serverPath ?? '');
