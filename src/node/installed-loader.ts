@@ -6,6 +6,8 @@ export interface InstalledLoader {
   readonly loader: LoaderType;
   /** As its makers write it: Forge's begins with the game version. */
   readonly loaderVersion: string;
+  /** The folder of this version. */
+  readonly folder: string;
 }
 
 /** The folders below `libraries` that contain one folder for each installed version. */
@@ -23,24 +25,28 @@ async function changedAt(folder: string): Promise<number> {
   return Math.max(...(await Promise.all(paths.map(async (path) => (await stat(path)).mtimeMs))));
 }
 
+/** All loaders that are installed in the `libraries` of a server folder, the last installed first. */
+export async function listInstalledLoaders(serverDir: string): Promise<readonly InstalledLoader[]> {
+  const found = PLACES.map(async ([place, loader]) => {
+    const parent = join(serverDir, 'libraries', place);
+    const versions = (await readdir(parent, { withFileTypes: true }).catch(() => [])).filter((entry) =>
+      entry.isDirectory(),
+    );
+    return Promise.all(
+      versions.map(async ({ name }) => {
+        const folder = join(parent, name);
+        return { loader, loaderVersion: name, folder, at: await changedAt(folder) };
+      }),
+    );
+  });
+  return (await Promise.all(found)).flat().toSorted((one, other) => other.at - one.at);
+}
+
 /**
  * The loader that was last installed in a server folder. Modpacks install it with their own scripts, so only the folder
  * tells. Undefined for servers without a loader, and for the oldest versions of Forge.
  */
 export async function findInstalledLoader(serverDir: string): Promise<InstalledLoader | undefined> {
-  const found = PLACES.map(async ([place, loader]) => {
-    const folder = join(serverDir, 'libraries', place);
-    const versions = (await readdir(folder, { withFileTypes: true }).catch(() => [])).filter((entry) =>
-      entry.isDirectory(),
-    );
-    return Promise.all(
-      versions.map(async ({ name }) => ({
-        loader,
-        loaderVersion: name,
-        at: await changedAt(join(folder, name)),
-      })),
-    );
-  });
-  const [last] = (await Promise.all(found)).flat().toSorted((one, other) => other.at - one.at);
-  return last && { loader: last.loader, loaderVersion: last.loaderVersion };
+  const [last] = await listInstalledLoaders(serverDir);
+  return last;
 }

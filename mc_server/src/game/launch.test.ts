@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -185,3 +186,25 @@ test.each([
     }
   },
 );
+
+test.each([
+  ['another loader', ['21.1.5'], '', false],
+  ['its own loader', ['21.1.5', '21.1.77'], '', true],
+  ['a loader that the script has installed in place of its own', ['21.1.5'], '21.1.77', true],
+  ['an interrupted installation', [], '21.1.77', false],
+] as const)('a script that installs its loader finds %s', async (_, versions, removedFor, staysInstalled) => {
+  const library = 'libraries/org/lamp/lamp/1.0/lamp-1.0.jar';
+  const loaders = versions.map((version) => `libraries/net/neoforged/neoforge/${version}/unix_args.txt`);
+  await plan(['start.sh', library, ...loaders, 'libraries/of-the-user/lamp.jar']);
+  await mkdir(join(folder, '.vezorivarive'), { recursive: true });
+  await writeFile(join(folder, '.vezorivarive/loader-of-script'), removedFor);
+  await writeFile(join(folder, 'run.sh'), 'java @libraries/net/neoforged/neoforge/21.1.5/unix_args.txt');
+  const install =
+    'NEOFORGE_VERSION=21.1.77\njava -jar installer.jar --installServer\njava @libraries/unix_args.txt';
+  await writeFile(join(folder, 'start.sh'), install);
+  await plan([]);
+  const isThere = (path: string) => existsSync(join(folder, path));
+  expect([library, ...loaders].map(isThere)).toEqual([library, ...loaders].map(() => staysInstalled));
+  expect(isThere('run.sh')).toBe(staysInstalled || versions.length === 0);
+  expect(isThere('libraries/of-the-user/lamp.jar')).toBe(true);
+});

@@ -6,10 +6,12 @@ import { readJavaVersion } from '#node/java/runtime';
 import { findLaunchFileIn } from '#node/launch-file';
 import { isManagedStartScript } from '#shared/rules/launch-files';
 import type { JavaSecurityStatus } from '#shared/types/control/game';
+import { logError } from '../log';
 import { writeEulaFile } from './eula';
 import { buildJvmArgs, type JvmArgOptions, writeManagedJvmArgsBlock } from './jvm-options';
 import { checkJavaIntrinsicProtection, JavaSecurityAdvisoryError } from './protection';
 import { convertLineEnds, scriptEnvironment } from './script-environment';
+import { removeOtherLoader } from './script-loader';
 import { ARGS_FILE, rewriteManagedStartScript } from './start-script';
 
 interface GameLaunchOptions {
@@ -155,6 +157,9 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
     javaSecurityStatus = requireAgreement(options, 'custom-script');
   }
   if (process.platform !== 'win32') await convertLineEnds(serverDir);
+  await removeOtherLoader(serverDir, script).catch((error) =>
+    logError('[mc_server] The loader of an earlier version cannot be removed:', error),
+  );
   const scriptPlan = { javaSecurityStatus, script: { env: await scriptEnvironment(script, options) } };
   // Started by its bare name, because a shell would interpret special characters in the folder's path.
   return script.endsWith('.bat')

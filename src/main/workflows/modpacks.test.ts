@@ -266,10 +266,15 @@ it.each(kinds)('a pack with $what becomes a server that restarts and that friend
   await ilja.stop(serverId);
 });
 
-it('another version of a pack starts with its own loader, whoever unpacks it', async () => {
+it.each([
+  ['its own loader', /$^/],
+  ['any loader', /(?<=-d libraries)\S+/],
+])('another version of a pack whose script looks for %s starts with its own one', async (_what, version) => {
   mara = await openCreator();
-  const pack = (loader: string, lamps: string) =>
-    packFile(`${lamps}.zip`, { 'startserver.sh': starter(loader, lamps), 'config/a.toml': lamps });
+  const pack = (loader: string, lamps: string) => {
+    const script = starter(loader, lamps).replace(version, '');
+    return packFile(`${lamps}.zip`, { 'startserver.sh': script, 'config/a.toml': lamps });
+  };
   const request = await requestFor('lamps', await pack('21.1.5', '1'));
   expect(await create(request)).toMatchObject(works);
   await mara.stop('lamps');

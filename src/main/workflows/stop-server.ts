@@ -4,7 +4,7 @@ import { closeTunnels } from '../services/network/tunnels';
 import { publishServers } from '../services/online/server-rows';
 import { startLastUpload } from '../services/online/shared-worlds';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
-import { classifyServerError } from '../services/servers/creation';
+import { classifyServerError, findNeededJava } from '../services/servers/creation';
 import { isBackupUnderWay, updateServerInList } from '../services/servers/list';
 import {
   activeProcesses,
@@ -77,7 +77,8 @@ export const stopServer: readonly Step<Run>[] = [
     run: (run) => {
       const lines = getLogCacheForServer(run.serverId);
       const isLikely = classifyServerError(lines, '').categories.includes('java_version_mismatch');
-      return run.isLaunched && !run.wasOnline && run.failure && isLikely && detectIncompatibleJava(run);
+      if (!run.isLaunched || run.wasOnline || !run.failure || !isLikely) return undefined;
+      return detectIncompatibleJava(run, findNeededJava(lines));
     },
     limitMs: 10_000,
   },

@@ -20,6 +20,8 @@ export interface ServerErrorInfo {
   readonly descriptions: readonly ServerErrorDescription[];
   /** A start script ended before it started the game, so the server may start without that script. */
   readonly hasScriptFailed?: boolean;
+  /** The major version of Java that the server asked for. */
+  readonly neededJava?: number;
   /** The table with the texts of the causes. */
   readonly kind?: CauseKind;
 }

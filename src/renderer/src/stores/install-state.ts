@@ -192,16 +192,17 @@ const FOLDER_TAKEN: readonly (FailureCode | undefined)[] = [
   'newServerFolderReplaced',
 ];
 
-const JAVA_TROUBLE: readonly (string | undefined)[] = ['java_version_mismatch', 'java_not_found'];
-
 /** Whether the application can get around the failure by installing the mod loader itself. */
 function isScriptAtFault({ config, failure }: { config: WizardConfig; failure?: InstallFailure }): boolean {
-  const { kind, primaryCategory, hasScriptFailed } = failure?.errorInfo ?? {};
+  const { kind, primaryCategory, hasScriptFailed, neededJava } = failure?.errorInfo ?? {};
   if (!config.isModpack || primaryCategory === 'out_of_memory') return false;
-  return hasScriptFailed === true || (kind === 'start' && JAVA_TROUBLE.includes(primaryCategory));
+  if (primaryCategory === 'java_version_mismatch') {
+    return neededJava !== undefined && neededJava === config.javaMajorVersion; // the script runs a Java of its own
+  }
+  return hasScriptFailed === true || (kind === 'start' && primaryCategory === 'java_not_found');
 }
 
-/** The creation reset for a retry, with the next folder name if its folder is taken. */
+/** The creation reset for a retry, with the next folder name if its folder is taken, and the Java that it needs. */
 export function resetForRetry(install: InstallState): InstallState {
   const { serverId, savedConfigSnapshot: config, tunnelSelection, showConsole, failure } = install;
   const { serverName, serverDirectory } = config;
@@ -209,8 +210,10 @@ export function resetForRetry(install: InstallState): InstallState {
     serverName: serverName && nextName(serverName),
     serverDirectory: nextName(serverDirectory),
   };
+  const { neededJava } = failure?.errorInfo ?? {};
+  const java = neededJava && { javaPath: `jdk-${neededJava}`, javaMajorVersion: neededJava };
   return {
-    ...createInitialInstallState(serverId, { ...config, ...next }),
+    ...createInitialInstallState(serverId, { ...config, ...next, ...java }),
     tunnelSelection,
     stripLauncherScriptsForLoaderInstall:
       install.stripLauncherScriptsForLoaderInstall || isScriptAtFault({ config, failure }),

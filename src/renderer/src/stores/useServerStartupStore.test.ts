@@ -280,6 +280,23 @@ it.each([
   },
 );
 
+it('a retry uses the Java that a modpack asked for, and replaces its start script only if that did not help', async () => {
+  const end = store.getState().startServerSetup({ ...config, isModpack: true, javaMajorVersion: 8 });
+  const { serverId } = last(CREATE).sent as { serverId: string };
+  const failure = refusal('java_version_mismatch', 'start', undefined, true);
+  Object.assign(failure.error.context.error_info, { neededJava: 17 });
+  last(CREATE).answer(failure);
+  await end;
+  const second = store.getState().handleRetry(serverId);
+  const java = { javaPath: 'jdk-17', javaMajorVersion: 17 };
+  expect(last(CREATE).sent).toMatchObject({ config: java });
+  expect(last(CREATE).sent).not.toMatchObject({ stripLauncherScriptsForLoaderInstall: true });
+  last(CREATE).answer(failure);
+  await second;
+  void store.getState().handleRetry(serverId);
+  expect(last(CREATE).sent).toMatchObject({ config: java, stripLauncherScriptsForLoaderInstall: true });
+});
+
 it("shows what a modpack's script does before the game runs", () => {
   void store.getState().startServerSetup({ ...config, isModpack: true });
   const { serverId } = last(CREATE).sent as { serverId: string };

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
+import { readVariables } from '#shared/rules/loader-of-scripts';
 import type { PackInCatalogue } from '#shared/types/contract/content/packs';
 import { startStandIns } from '../../../../../sandbox/services-file';
 import { StandIn } from '../../../../../sandbox/stand-in';
@@ -15,7 +16,7 @@ import { WatchingWindow } from '../../servers/running/testing/window';
 import { folderNameOf, registerModpackHandlers } from '.';
 import { readPackIndex } from './modrinth-pack';
 import { readRemoteEntry } from './remote-entry';
-import { guessFromNames, readVariables } from './server-pack';
+import { guessFromNames } from './server-pack';
 import { segmentsOf } from './wrapper-folders';
 
 let folder: string;
@@ -84,6 +85,8 @@ describe('the file of a modpack', () => {
     const choose = (path: string) => ask('process-modpack-selection', { path });
     expect(await choose(await put('a.mrpack', { 'x.txt': '' }))).toMatchObject(refusal('packWithoutIndex'));
     expect(await choose(await put('a.zip', { 'config/x': '' }))).toMatchObject(refusal('packWithoutServer'));
+    const script = process.platform === 'win32' ? 'start.sh' : 'start.bat';
+    expect(await choose(await put('c.zip', { [script]: '' }))).toMatchObject(refusal('packWithoutMods'));
     expect(await choose(await put('a.rar', {}))).toMatchObject(refusal('packOfOtherKind'));
     expect(await choose(join(folder, 'gone.zip'))).toMatchObject(refusal('packNotThere'));
     const nested = '['.repeat(5_000_000) + ']'.repeat(5_000_000);
@@ -261,6 +264,8 @@ it.each([
     'install:\n  mcVersion: 1.18.2\n  loaderVersion: 40.2.0\n  installerUrl: "https://example.org/forge-{{version}}.jar"',
     { loaderVersion: '40.2.0', minecraftVersion: '1.18.2' },
   ],
+  ['NEOFORGE_VERSION=21.1.77', { loader: 'neoforge', loaderVersion: '21.1.77', minecraftVersion: '1.21.1' }],
+  ['NEOFORGE_VERSION=47.1.99', { loader: 'neoforge', loaderVersion: '47.1.99', minecraftVersion: '1.20.1' }],
   ['FABRIC_VERSION=$(latest)\njava -jar server.jar', {}],
 ])('reads what a start script runs: %s', (script, tells) => {
   expect(readVariables(script)).toEqual(tells);

@@ -1,12 +1,9 @@
 import { FailureError } from '#node/failure';
 import type { ZipReader } from '#node/zip-reader';
-import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
+import { findLoaderFile, LOADERS, readVariables } from '#shared/rules/loader-of-scripts';
+import { loaderAmong } from '#shared/rules/server-kinds';
 import type { PackAnalysis } from '#shared/types/contract/content/packs';
-import type { LoaderType } from '#shared/types/server-record';
 import { type Segments, segmentsOf, withoutWrappers } from './wrapper-folders';
-
-/** In this order, because "neoforge" contains "forge". */
-const LOADERS: readonly LoaderType[] = ['neoforge', 'forge', 'fabric', 'quilt'];
 
 /** Matches game versions (from 1.7, and by year since 26.1), but not most mod versions. */
 const GAME_VERSION = /(?<!\d|\d\.)(?:1\.(?:[789]|[12]\d)|(?:2[6-9]|[3-9]\d)\.\d)(?:\.\d{1,2})?(?![\d.]*\d)/;
@@ -19,6 +16,8 @@ type Layout = Pick<
   'hasModsFolder' | 'hasManifestJson' | 'hasModsInOverrides' | 'hasInstallerScript'
 >;
 
+const RUNS_HERE = process.platform === 'win32' ? /\.(?:bat|exe)$/ : /\.sh$/;
+
 function layoutOf(paths: readonly Segments[]): Layout {
   const names = paths.map((path) => path.join('/').toLowerCase());
   const has = (folder: string) => names.some((name) => name === folder || name.startsWith(`${folder}/`));
@@ -26,8 +25,11 @@ function layoutOf(paths: readonly Segments[]): Layout {
   const hasManifestJson = names.includes('manifest.json');
   const hasModsInOverrides = !hasModsFolder && has('overrides/mods');
   const hasMore = hasModsFolder || hasManifestJson || hasModsInOverrides;
-  const hasInstallerScript = !hasMore && names.some((name) => /^[^/]+\.(?:bat|sh|exe)$/.test(name));
-  if (!hasMore && !hasInstallerScript) throw new FailureError('packWithoutServer');
+  const programs = names.filter((name) => /^[^/]+\.(?:bat|sh|exe)$/.test(name));
+  const hasInstallerScript = !hasMore && programs.some((name) => RUNS_HERE.test(name));
+  if (!hasMore && !hasInstallerScript) {
+    throw new FailureError(programs.length > 0 ? 'packWithoutMods' : 'packWithoutServer');
+  }
   return { hasModsFolder, hasManifestJson, hasModsInOverrides, hasInstallerScript };
 }
 
@@ -83,49 +85,6 @@ export function readManifest(content: string): Partial<PackAnalysis> {
     minecraftVersion: text(version) ?? text(minecraftVersion),
     loader: loaderAmong(loader, modloader),
     loaderVersion: loaderVersion ?? text(modloaderVersion),
-  };
-}
-
-/** Loaders with their versions in the names and addresses of their files. */
-const LOADER_FILES: readonly (readonly [loader: LoaderType, form: RegExp])[] = [
-  ['neoforge', /(?<![\w-])neoforge[-/](?<version>\d+(?:\.\d+){2,3}(?:-beta)?)/i],
-  ['neoforge', /neoforged[-/]forge[-/](?<game>1\.20\.1)-(?<version>47(?:\.\d+){2})/i],
-  ['forge', /(?<![\w-])forge[-/](?<game>\d+\.\d+(?:\.\d+)?)-(?<version>\d+(?:\.\d+){2,3})/i],
-  ['fabric', /fabric-server-mc\.(?<game>\d+(?:\.\d+)+)-loader\.(?<version>\d+(?:\.\d+)+)/i],
-  ['fabric', /fabric-loader[-/](?<version>\d+(?:\.\d+)+)/i],
-  ['quilt', /quilt-loader[-/](?<version>\d+(?:\.\d+)+)/i],
-];
-
-/** Finds a loader by the name of one of its files, such as the installer that a start script downloads. */
-function findLoaderFile(text: string): Partial<PackAnalysis> {
-  for (const [loader, form] of LOADER_FILES) {
-    const { version: loaderVersion, game } = form.exec(text)?.groups ?? {};
-    if (!loaderVersion) continue;
-    return {
-      loader,
-      loaderVersion,
-      minecraftVersion: game ?? SERVER_KINDS[loader].gameVersionOf?.(loaderVersion),
-    };
-  }
-  return {};
-}
-
-/** Reads loader and game version from the modpack's start scripts and their settings. */
-export function readVariables(content: string): Partial<PackAnalysis> {
-  const value = (name: string) => {
-    const form = String.raw`^[ \t]*(?:(?:export|set)[ \t]+)?["']?${name}[ \t]*[=:][ \t]*["']?([^"'\r\n]*)`;
-    const found = text(new RegExp(form, 'im').exec(content)?.[1]);
-    return found && /^[\w.+-]+$/.test(found) ? found : undefined;
-  };
-  const file = findLoaderFile(content);
-  const named = LOADERS.map((loader) => ({ loader, version: value(`${loader}(?:_?loader)?_?version`) }));
-  const own = named.find(({ version }) => /^\d/.test(version ?? ''));
-  const version = own?.version ?? value('(?:mod)?_?loader_?version') ?? file.loaderVersion;
-  const [, game, withoutGame] = /^(\d+\.\d+(?:\.\d+)?)-(\d.*)$/.exec(version ?? '') ?? [];
-  return {
-    minecraftVersion: value('(?:minecraft|mc)_?version') ?? game ?? file.minecraftVersion,
-    loader: loaderAmong(value('modloader')?.toLowerCase(), own?.loader, file.loader),
-    loaderVersion: withoutGame ?? version,
   };
 }
 

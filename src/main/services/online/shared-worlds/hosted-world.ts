@@ -296,7 +296,8 @@ export class HostedWorld {
     }
     const { role, post, restore, isPlayed } = await copy.note.read();
     if (role && (post || restore)) await this.#transfers.resolvePending();
-    if (this.#isUnplayed && isPlayed) await copy.note.update((stored) => ({ ...stored, isPlayed: undefined }));
+    if (this.#isUnplayed && isPlayed)
+      await copy.note.update((stored) => ({ ...stored, isPlayed: undefined }));
   }
 
   /** Whether the files are only out of reach, for example on a disconnected drive, and not deleted. */

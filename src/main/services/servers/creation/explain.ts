@@ -12,6 +12,7 @@ import {
   buildServerErrorProps,
   classifyPrepError,
   classifyServerError,
+  findNeededJava,
   getRequiredModsModpackDetails,
   LOG_TAIL_LINES,
   ServerSetupErrors,
@@ -135,11 +136,13 @@ export async function explainStart(creation: Attempt, cause: unknown): Promise<A
   }
   const { error_info, failure } = ofKind(kind, explanation);
   const hasScriptFailed = knownFailureOf(cause)?.code === 'startScriptFailed';
+  const neededJava =
+    error_info.primaryCategory === 'java_version_mismatch' ? findNeededJava(logLines) : undefined;
   const context = {
     ...contextOf(creation),
     ...contentIdsOf(server),
     ...(await buildServerErrorProps({ server, logLines, rawError })),
-    error_info: { ...error_info, ...(hasScriptFailed && { hasScriptFailed }) },
+    error_info: { ...error_info, ...(hasScriptFailed && { hasScriptFailed }), neededJava },
   };
   const error = { ...ServerSetupErrors.serverStartFailed(context, cause), failure };
   return error_info.primaryCategory === 'unknown' ? { ...error, userMessage: rawError } : error;

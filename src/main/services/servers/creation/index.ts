@@ -36,6 +36,7 @@ export {
   buildServerContentProps,
   classifierFor,
   classifyServerError,
+  findNeededJava,
   type Patterns,
   redactPii,
 } from './errors';

@@ -52,6 +52,8 @@ export class Run {
   acceptsMissingMods = false;
   /** The user chose to start with a compatible Java instead of the one in the record. */
   wantsFittingJava = false;
+  /** The major version of Java that the previous run asked for. */
+  neededJava: number | undefined;
   /** The copy of a shared world that the user has chosen, if there was a question. */
   downloadBeforeStart: boolean | undefined;
   /** The previous run failed because another program took its port. */

@@ -1,5 +1,5 @@
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
+import { FailureError, knownFailureOf } from '#node/failure';
 import { gameRunningIn } from '#node/game-process';
 import { runSteps, type Step } from '#node/steps';
 import type { Failure } from '#shared/texts/failures';
@@ -149,6 +149,8 @@ export class ServerRunner {
 
   #createRun(reason: StartReason): Run {
     const run = new Run(this.serverId, this.#run.number + 1, reason);
+    const failure = knownFailureOf(this.#run.failure);
+    if (failure?.code === 'javaDoesNotFit') run.neededJava = Number(failure.values.needed);
     if (CONTINUES.includes(reason)) run.missingMods = run.acceptedMods = this.#run.missingMods;
     return run;
   }

@@ -21,6 +21,7 @@ import {
   type JavaRepairOptions,
   javasFor,
   missingJava,
+  nameOfJava,
   probeJava,
   saveJavaPath,
 } from '../java';
@@ -122,6 +123,18 @@ async function findFittingJavas(server: StoredServer): Promise<readonly number[]
   return javasFor(server);
 }
 
+/** Whether a script of the pack or of the user would run on a newer Java than usual, which only the user chooses. */
+async function runsScriptOnNewerJava(
+  { serverPath = '' }: StoredServer,
+  javaPath: string,
+  fitting: readonly number[],
+): Promise<boolean> {
+  const major = Number(/^jdk-(\d+)$/.exec(await nameOfJava(javaPath))?.[1]);
+  return (
+    major > Math.max(...fitting) && withFolderTimeout(serverPath, () => isStartedByOwnScript(serverPath))
+  );
+}
+
 /** Finds or downloads the Java for a run. */
 export const findJava = (run: Run, signal: AbortSignal): Promise<void> =>
   provideJava(run, signal, { onStage: (stage) => reportStage(run.serverId, stage) });
@@ -135,21 +148,32 @@ async function provideJava(
   const { serverId, record, reason } = run;
   if (record.serverType === 'bedrock') return;
   const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(findFittingJavas(record), signal);
-  const [oldest] = fitting ?? [];
+  const needed = run.neededJava ?? fitting?.[0];
   const recorded = record.javaPath ?? DEFAULT_JAVA;
-  const javaPath = run.wantsFittingJava && oldest ? `jdk-${oldest}` : recorded;
-  const java = await checkAndFixJavaPath(javaPath, serverId, { ...options, signal, fitting, recorded });
-  if (!java.ok) throw await missingJava(record.name, javaPath, fitting);
+  const javaPath = run.wantsFittingJava && needed ? `jdk-${needed}` : recorded;
+  const isChosen = fitting && (await runsScriptOnNewerJava(record, javaPath, fitting));
+  const search = { ...options, signal, fitting: isChosen ? undefined : fitting, recorded };
+  const java = await checkAndFixJavaPath(javaPath, serverId, search);
+  if (!java.ok) throw await missingJava(record.name, javaPath, search.fitting);
   run.server = { ...record, javaPath: java.javaPath };
 }
 
-/** Reports the chosen Java as the cause of a failed start if it does not support the server's version. */
-export async function detectIncompatibleJava(run: Run): Promise<void> {
+/**
+ * Reports the chosen Java as the cause of a failed start if it does not support the server's version, or if the console
+ * asked for another one that can be used.
+ */
+export async function detectIncompatibleJava(run: Run, asked?: number): Promise<void> {
   const { name: server, version = '', javaPath = DEFAULT_JAVA } = run.record;
   const fitting = await findFittingJavas(run.record);
   const java = (await probeJava(javaPath).catch(() => undefined))?.majorVersion;
-  const needed = fitting?.[0];
-  if (!java || !needed || fitting.includes(java)) return;
+  const isUsable =
+    asked &&
+    (!fitting ||
+      fitting.includes(asked) ||
+      (await runsScriptOnNewerJava(run.record, `jdk-${asked}`, fitting)));
+  const usual = java && fitting?.includes(java) ? undefined : fitting?.[0];
+  const needed = isUsable ? asked : usual;
+  if (!java || !needed || needed === java) return;
   run.failure = new FailureError('javaDoesNotFit', { server, version, java, needed });
 }
 

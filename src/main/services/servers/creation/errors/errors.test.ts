@@ -7,6 +7,7 @@ import {
   buildServerErrorProps,
   classifyPrepError,
   classifyServerError,
+  findNeededJava,
   getRequiredModsModpackDetails,
   redactPii,
   ServerSetupErrors,
@@ -329,4 +330,22 @@ describe('the message for the user', () => {
     expect(error.message).toBe(message);
     expect(error.userMessage).toMatch(userMessage);
   });
+});
+
+it.each<[major: number | undefined, ...lines: string[]]>([
+  [17, 'Error: Could not find or load main class @java9args.txt'],
+  [
+    17,
+    'has been compiled by a more recent version of the Java Runtime (class file version 61.0), this version',
+  ],
+  [21, 'Minecraft 1.21 requires Java 21 - found Java 17'],
+  [17, 'You need Java 16 or above to run this server', 'the last line'],
+  [
+    21,
+    "requires version 21 or later of 'OpenJDK 64-Bit Server VM' (java), but only the wrong version is present",
+  ],
+  [21, 'Minecraft needs Java 17', 'Unsupported Java detected (68.0). Only up to Java 21 is supported.'],
+  [undefined, 'java.lang.IllegalArgumentException: Unsupported class file major version 65'],
+])('the console asks for Java %s: %s', (java, ...lines) => {
+  expect(findNeededJava(lines)).toBe(java);
 });

@@ -6,6 +6,7 @@ import { classifyServerError } from './start-failures';
 
 export { classifierFor, LOG_TAIL_LINES, type Patterns } from './classification';
 export { buildServerContentProps, getRequiredModsModpackDetails } from './content-props';
+export { findNeededJava } from './needed-java';
 export { classifyPrepError } from './prep-failures';
 export { redactPii } from './redact-pii';
 export { ServerSetupErrors } from './setup-errors';
