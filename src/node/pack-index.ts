@@ -1,4 +1,8 @@
+import { join } from 'node:path';
 import { ZipReader } from './zip-reader';
+
+/** The place of a server's pack in its folder, if no catalogue has the pack. The owner's own game needs it. */
+export const PACK_OF_PLAYERS = join('.vezorivarive', 'modpack-of-players.zip');
 
 const INDEX = 'modrinth.index.json';
 

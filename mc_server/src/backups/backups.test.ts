@@ -144,7 +144,7 @@ describe('a file that another program has open', () => {
   });
 });
 
-test('keeps the newest automatic backups and all manual ones', async () => {
+test('keeps the newest automatic backups, and all manual and renamed ones', async () => {
   const { backupsRoot, folder } = setup;
   putFiles(folder, { 'world/level.dat': '' });
   mkdirSync(backupsRoot);
@@ -155,19 +155,20 @@ test('keeps the newest automatic backups and all manual ones', async () => {
   };
   for (const day of [1, 2, 3, 4]) put(`backup-${day}-automatic.zip`, day);
   put('backup-9-automatic.zip', 365 * 100); // made while the clock was ahead
-  put('backup-5-automatic-before_the_war.zip', 5);
+  put('backup-2-automatic-before_the_war.zip', 2);
   put('backup-6-automatic-saved-meanwhile.zip', 6);
-  put('backup-0-manual.zip', 1);
-  put('my automatic farm.zip', 1);
-  put('before the fire backup-3-automatic.zip', 3);
+  put('backup-0-manual.zip', 0);
+  put('my automatic farm.zip', 0);
+  put('before the fire backup-1-automatic.zip', 1);
   const service = await setup.start();
   const path = await setup.backUp(service, { type: 'automatic', maxBackupsToKeep: 3, backupsRoot });
   const { backups } = (await service.post('/backups/list', { backupsRoot })).body;
   expect(backups.map(({ name, type }: { name: string; type: string }) => `${type} ${name}`)).toEqual([
     `automatic ${path.slice(backupsRoot.length + 1)}`,
-    'automatic backup-5-automatic-before_the_war.zip',
     'automatic backup-4-automatic.zip',
-    'automatic before the fire backup-3-automatic.zip',
+    'automatic backup-3-automatic.zip',
+    'automatic backup-2-automatic-before_the_war.zip',
+    'automatic before the fire backup-1-automatic.zip',
     expect.stringMatching(/^manual/),
     expect.stringMatching(/^manual/),
   ]);

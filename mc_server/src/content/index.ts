@@ -1,4 +1,5 @@
 export { fetchCurseForgeFile } from './curseforge';
+export { moveJarFile } from './download-jar';
 export { MissingJars, MODS, putModpackJars } from './jars';
 export {
   fetchModrinthVersion,

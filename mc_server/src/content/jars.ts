@@ -150,26 +150,34 @@ export function olderBuilds(
 
 /**
  * Calls `put` to move the jars of an unpacked modpack into the server folder, and removes older builds of the same
- * mods. Disabled jars stay disabled. `paths` are relative, and the same in the pack and in the server folder.
+ * mods. Disabled mods stay disabled. `paths` are relative, and the same in the pack and in the server folder.
  */
 export async function putModpackJars(
   pack: string,
   paths: readonly string[],
   put: () => Promise<void>,
 ): Promise<void> {
-  const earlier = (await readInstalledJars()).filter(({ path }) => !paths.includes(path));
-  const jars = paths.map((path) => ({ path, source: 'pack' }));
-  const disabled = paths
-    .map((path) => ({
-      from: join(config().serverDir, path),
-      to: join(config().serverDir, path.replace('/', '-disabled/')),
-    }))
-    .filter(({ from, to }) => existsSync(to) && !existsSync(from));
-  const putAll = async () => {
-    await put();
-    for (const { from, to } of disabled) if (existsSync(from)) await moveJarFile(from, to);
+  const installed = await readInstalledJars();
+  const earlier = installed.filter(({ path }) => !paths.includes(path));
+  const disabledPath = (path: string) => path.replace('/', '-disabled/');
+  const isInServer = (path: string) => existsSync(join(config().serverDir, path));
+  const isDisabled = (path: string) => isInServer(disabledPath(path)) && !isInServer(path);
+  const disabled = new Set<string>();
+  const findReplaced = (jar: InstalledJar) => {
+    const older = olderBuilds(jar, earlier);
+    if ([jar, ...older].some(({ path }) => isDisabled(path))) disabled.add(jar.path);
+    return older;
   };
-  await putInstalledJars(jars, pack, putAll, (jar) => olderBuilds(jar, earlier));
+  const putAll = async () => {
+    for (const path of disabled) await moveJarFile(join(pack, path), join(pack, disabledPath(path)));
+    await put();
+  };
+  await putInstalledJars(
+    paths.map((path) => ({ path, source: 'pack' })),
+    pack,
+    putAll,
+    findReplaced,
+  );
 }
 
 /** Matches Node's messages about local errors, such as "ENOSPC: no space left on device". */

@@ -1,4 +1,4 @@
-import { mkdir, stat } from 'node:fs/promises';
+import { copyFile, mkdir, stat } from 'node:fs/promises';
 import { basename, isAbsolute, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
@@ -102,7 +102,7 @@ async function isPackFilePresent({ fileName, fileLength }: CfFileObject, folders
 export interface PackFilesOptions {
   readonly onStage: OnStage;
   readonly resolved: ResolvedFiles;
-  /** A second folder whose files need not be downloaded again. */
+  /** A second folder, from which files are copied instead of downloaded again. */
   readonly modsInPlace?: string;
   readonly signal?: AbortSignal;
 }
@@ -135,6 +135,9 @@ export async function fetchPackFiles(
     const { id: fileId, fileName, fileLength, sha1 } = file;
     const place = { number: index + 1, count: planned.length, name: fileName };
     onStage(stageOf(isPresent ? 'packFilePresent' : 'packFile', place));
+    const path = join(folder, fileName);
+    if (isPresent && modsInPlace && (await sizeOf(path)) === 0)
+      await copyFile(join(modsInPlace, fileName), path);
     if (isPresent) continue;
     const options = { digests: { sha1 }, size: fileLength || undefined, signal };
     await fetchCurseForgeFile({ fileId, fileName, downloadUrl: source }, folder, undefined, options);

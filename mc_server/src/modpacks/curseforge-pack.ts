@@ -33,11 +33,7 @@ interface UnpackedPack {
   readonly archiveName: string;
 }
 
-export async function unpackPack(
-  archive: string,
-  workspace: string,
-  signal?: AbortSignal,
-): Promise<UnpackedPack> {
+async function unpackPack(archive: string, workspace: string, signal?: AbortSignal): Promise<UnpackedPack> {
   await extractZip(archive, workspace, { stripRedundantTopLevel: false, signal });
   return {
     root: await findSingleFolderRoot(workspace),
@@ -73,7 +69,7 @@ export interface AppliedManifest extends PackIdentity {
 }
 
 /** Downloads the files that the manifest of an unpacked pack names. */
-export async function applyCfManifestFromExtractedRoot(
+async function applyCfManifestFromExtractedRoot(
   { root, archiveName }: UnpackedPack,
   manifest: PackManifest,
   options: PackFilesOptions,
@@ -119,6 +115,7 @@ interface PreparedPack {
   /** The folder in which its content begins. */
   readonly root: string;
   readonly scripts: PackScripts;
+  readonly contents?: Pick<AppliedManifest, 'name' | 'totalMods'>;
 }
 
 /** Unpacks a pack's archive into a folder of its own and prepares it as a server. */
@@ -135,9 +132,11 @@ export async function prepareCurseForgeServerPack(
     if (existsSync(join(root, 'manifest.json'))) logError('[cf-server-pack] The manifest is broken:', error);
     return {} as PackManifest;
   });
+  let contents: PreparedPack['contents'];
   if (hasActionableManifest(manifest)) {
     onStage(stageOf('fetchingModJars'));
-    await applyCfManifestFromExtractedRoot(pack, manifest, options);
+    const { name, totalMods } = await applyCfManifestFromExtractedRoot(pack, manifest, options);
+    contents = { name, totalMods };
   } else {
     await mergeOverridesFolder(root, manifest.overrides, onStage);
     if (!(await hasMods(root))) {
@@ -148,7 +147,7 @@ export async function prepareCurseForgeServerPack(
   const scripts = await nameStartScripts(root);
   const isComplete = existsSync(join(root, 'manifest.json')) || (await hasMods(root));
   if (!isComplete && !(await hasLauncherScript(root))) throw new FailureError('packWithoutMods');
-  return { root, scripts };
+  return { root, scripts, contents };
 }
 
 /** Common names of start scripts, the clearest first. Names that only contain a common one come last. */
@@ -163,7 +162,7 @@ const START_NAMES = [
 ];
 
 /** Gives the start scripts their usual names. */
-export async function nameStartScripts(root: string): Promise<PackScripts> {
+async function nameStartScripts(root: string): Promise<PackScripts> {
   const names = (await readdir(root)).sort();
   const originals: Record<string, string> = {};
   for (const kind of ['bat', 'sh']) {

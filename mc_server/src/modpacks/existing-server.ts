@@ -1,96 +1,116 @@
 import { existsSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
-import { type IsKept, moveInto } from '#node/folders/move-into';
-import { removeTree } from '#node/folders/remove';
-import { readServerPropertiesIn } from '#node/game-text';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { findInstalledLoader } from '#node/installed-loader';
 import { isStartedByOwnScript, notePackScripts, type PackScripts } from '#node/launch-file';
-import { keptFromPacks } from '#shared/rules/kept-from-packs';
-import { isLauncherScript } from '#shared/rules/launch-files';
+import { PACK_OF_PLAYERS } from '#node/pack-index';
+import { replaceWithCopy } from '#node/safe-file';
+import { findJavaCompatibility } from '#shared/rules/java-compatibility';
+import { isLauncherScript, isManagedStartScript } from '#shared/rules/launch-files';
+import type { LoaderOfScript } from '#shared/rules/loader-of-scripts';
 import { stageOf } from '#shared/texts/stages';
+import type { UpdatedPack } from '#shared/types/control/modpacks';
+import type { LoaderType } from '#shared/types/server-record';
 import { config } from '../configuration';
 import { putModpackJars } from '../content';
-import { extractZip } from '../files';
-import type { OnStage } from '../jars';
+import { writeEulaFile } from '../game';
+import { forgetInstalledJars } from '../jars';
+import { javaAtLeast } from '../java';
+import { hasLauncherScript, installLoader } from '../loaders';
 import type { PackFilesOptions } from './curseforge-files';
-import {
-  type AppliedManifest,
-  applyCfManifestFromExtractedRoot,
-  nameStartScripts,
-  readPackManifest,
-  unpackPack,
-} from './curseforge-pack';
-import { findSingleFolderRoot, jarsIn, removeRefusedFiles } from './folders';
-import { installMrpack } from './mrpack';
-import { inScratchFolder } from './scratch-folder';
+import { jarsIn } from './folders';
+import { findUnneededFiles, recordPackFiles, removeKeptFiles } from './pack-files';
+import { findPackProgram } from './pack-program';
+import { removeLauncherScripts, unpackServerPack } from './prepare-mrpack';
+import { inUpdateFolder, replaceFiles } from './replace-files';
 
-/*
- * Installs packs on existing servers. The server folder stays unchanged until the whole pack is prepared, and its
- * worlds and settings are kept.
- */
+/** Programs that a start prefers to the script of a mod loader. */
+const SERVER_JARS = ['server.jar', 'fabric-server-launch.jar', 'quilt-server-launch.jar'];
 
-async function findUserFiles(serverDir: string): Promise<IsKept> {
-  const properties = await readServerPropertiesIn(serverDir).catch(() => '');
-  return keptFromPacks(properties, (folder) => existsSync(join(serverDir, folder, 'level.dat')));
+/** Keeps scripts that the user has written for the former loader, under other names. */
+async function keepOwnScripts(names: readonly string[], pack: string): Promise<void> {
+  for (const name of names.filter(isLauncherScript)) {
+    const script = await readFile(join(config().serverDir, name));
+    if (!isManagedStartScript(script.toString('latin1'))) await writeFile(join(pack, `${name}.old`), script);
+  }
+}
+
+/** Returns the installed version. */
+async function installLoaderInto(
+  pack: string,
+  loader: LoaderType,
+  { minecraftVersion = '', loaderVersion }: LoaderOfScript,
+  { onStage, signal }: PackFilesOptions,
+): Promise<string> {
+  onStage(stageOf('installingLoader', { loader }));
+  let { javaPath } = config();
+  if (loader.endsWith('forge')) {
+    // Their installers prepare the game with programs that need the same Java as the game.
+    const [oldest = 8] = findJavaCompatibility(minecraftVersion, loader)?.works_with ?? [];
+    javaPath = await javaAtLeast(oldest, javaPath, onStage);
+  }
+  const wanted = { loader, minecraftVersion, loaderVersion, javaPath };
+  const installed = await installLoader({ ...wanted, destDir: pack, onProgress: onStage, signal });
+  if (installed.success) return installed.chosen.loaderVersion;
+  throw new Error(`${loader} installation failed: ${installed.message}`, { cause: installed.cause });
+}
+
+interface Launch {
+  /** Files that would start the former version. */
+  readonly removed: readonly string[];
+  /** What the server runs from now on. Empty if the pack does not say. */
+  readonly program: LoaderOfScript;
 }
 
 /**
- * Prepares the pack's start scripts. A server that such a script starts gets the new one, which runs the right loader.
- * On any other server, the scripts would replace its way to start.
+ * Makes the server start with the game and the loader of the new pack. A server that its pack's script starts gets the new
+ * script. Any other gets the loader itself, because the user would have to agree to a script.
  */
-async function chooseStartScripts(serverDir: string, pack: string): Promise<PackScripts> {
-  if (await isStartedByOwnScript(serverDir)) return nameStartScripts(pack);
-  for (const name of (await readdir(pack)).filter(isLauncherScript)) await removeTree(join(pack, name));
-  return {};
-}
-
-async function putInto(serverDir: string, pack: string): Promise<void> {
-  await removeRefusedFiles(pack);
-  const scripts = await chooseStartScripts(serverDir, pack);
-  const isKept = await findUserFiles(serverDir);
-  const put = () => moveInto(pack, serverDir, isKept);
-  const isWholeServer = resolve(serverDir) === resolve(config().serverDir);
-  await (isWholeServer ? putModpackJars(pack, await jarsIn(pack), put) : put());
-  if (Object.keys(scripts).length === 0) return;
-  for (const [usual, original] of Object.entries(scripts)) {
-    if (usual !== original) await rm(join(serverDir, original), { force: true }); // older, unpacked by the user
-  }
-  await notePackScripts(serverDir, scripts);
-}
-
-/** Installs a CurseForge pack and returns its name and version. */
-export const processCurseForgeModpack = (
-  archive: string,
-  serverDir: string,
+async function prepareLaunch(
+  pack: string,
+  scripts: PackScripts,
+  program: LoaderOfScript,
   options: PackFilesOptions,
-): Promise<AppliedManifest> =>
-  inScratchFolder(serverDir, async (scratch) => {
-    options.onStage(stageOf('extractingModpack'));
-    const pack = await unpackPack(archive, scratch, options.signal);
-    const manifest = await readPackManifest(pack.root);
-    const modsInPlace = join(serverDir, 'mods');
-    const applied = await applyCfManifestFromExtractedRoot(pack, manifest, { ...options, modsInPlace });
-    await putInto(serverDir, pack.root);
-    return applied;
-  });
+): Promise<Launch> {
+  const { serverDir } = config();
+  const present = await readdir(serverDir);
+  if ((await hasLauncherScript(pack)) && (await isStartedByOwnScript(serverDir))) {
+    await notePackScripts(pack, scripts);
+    const originals = Object.values(scripts); // older, unpacked by the user
+    return { program, removed: present.filter((name) => originals.includes(name)) };
+  }
+  await removeLauncherScripts(pack);
+  const loader = program.loader ?? (await findInstalledLoader(serverDir))?.loader;
+  const hasProgram = existsSync(join(pack, 'server.jar'));
+  const canInstall = loader && program.minecraftVersion;
+  if (!hasProgram && !canInstall) return { program: {}, removed: [] };
+  const removed = present.filter((name) => SERVER_JARS.includes(name) || isLauncherScript(name));
+  await keepOwnScripts(removed, pack);
+  if (hasProgram || !canInstall) return { program, removed };
+  const loaderVersion = await installLoaderInto(pack, loader, program, options);
+  return { removed, program: { ...program, loader, loaderVersion } };
+}
 
-/** Installs a Modrinth pack. */
-export const processMrpack = (
-  archive: string,
-  serverDir: string,
-  onStage: OnStage,
-  signal: AbortSignal,
-): Promise<void> =>
-  inScratchFolder(serverDir, async (scratch) => {
-    const [extracted, workspace] = [join(scratch, 'extracted'), join(scratch, 'workspace')];
-    onStage(stageOf('extractingMrpack'));
-    await extractZip(archive, extracted, { stripRedundantTopLevel: false, signal });
-    onStage(stageOf('fetchingFromModrinth'));
-    await installMrpack(
-      await findSingleFolderRoot(extracted),
-      workspace,
-      (name) => onStage(stageOf('downloadingFile', { name })),
-      signal,
-    );
-    await putInto(serverDir, workspace);
+/**
+ * Replaces the pack of the server by another version or another pack. The folder stays unchanged until the whole pack is
+ * prepared. Worlds, player lists and what the user has changed are kept.
+ */
+export const updateFromPack = (archive: string, options: PackFilesOptions): Promise<UpdatedPack> =>
+  inUpdateFolder(async (scratch) => {
+    const modsInPlace = join(config().serverDir, 'mods');
+    const unpacked = await unpackServerPack(archive, scratch, { ...options, modsInPlace });
+    const { pack, scripts = {}, dependencies, contents } = unpacked;
+    const found = await findPackProgram(pack, dependencies);
+    await writeEulaFile(pack); // some packs refuse the licence, which the user has accepted
+    const jars = await jarsIn(pack);
+    const packFiles = await recordPackFiles(pack);
+    const { program, removed } = await prepareLaunch(pack, scripts, found, options);
+    const keepsLaunch = Object.keys(program).length === 0;
+    const unneeded = await findUnneededFiles([...packFiles, ...jars], { keepsLaunch });
+    await removeKeptFiles(pack);
+    await replaceWithCopy(join(pack, PACK_OF_PLAYERS), archive, { signal: options.signal });
+    await putModpackJars(pack, jars, () => replaceFiles(pack, [...removed, ...unneeded]));
+    await forgetInstalledJars(unneeded.map((path) => path.replace('-disabled/', '/')));
+    const { minecraftVersion: mcVersion, loader, loaderVersion } = program;
+    return { totalMods: jars.length, ...contents, mcVersion, loader, loaderVersion };
   });

@@ -35,6 +35,13 @@ export async function removeRefusedFiles(root: string): Promise<void> {
   for (const name of refused) await removeTree(join(root, name));
 }
 
+/** The relative paths of all files below a folder. */
+export async function filesIn(root: string): Promise<readonly string[]> {
+  const files: string[] = [];
+  for await (const { name, kind } of walkTree(root, () => false)) if (kind === 'file') files.push(name);
+  return files;
+}
+
 /** The relative paths of all mods and plugins in an unpacked pack. */
 export async function jarsIn(root: string): Promise<readonly string[]> {
   const folders = ['mods', 'plugins'].map(async (folder) => {

@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import type { OnStage } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { GeneratedFile } from '../../../sandbox/generated-file';
+import { preload } from '../../../sandbox/preload';
 import { StandIn } from '../../../sandbox/stand-in';
 import { fabric, forge } from '../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
@@ -463,7 +464,7 @@ describe('an existing server', () => {
     const outputDir = join(setup.serverDir, '..', 'elsewhere');
     expect(await service.post('/modpack', { type: 'curseforge', zipPath, outputDir })).toEqual({
       status: 400,
-      body: { error: 'outputDir lies outside the server folder' },
+      body: { error: 'outputDir must be the server folder' },
     });
     expect(existsSync(outputDir)).toBe(false);
   });
@@ -477,7 +478,14 @@ describe('an existing server', () => {
     );
     expect(await install('curseforge', await caves(5_100_001, 5_100_002))).toEqual({
       status: 200,
-      body: { success: true, name: 'Caves', mcVersion: '1.20.1', loader: 'forge', totalMods: 2 },
+      body: {
+        success: true,
+        name: 'Caves',
+        totalMods: 2,
+        mcVersion: '1.20.1',
+        loader: 'forge',
+        loaderVersion: '1.20.1-47.2.0',
+      },
     });
     const history = (await service.get('/console/history')).body.lines.map(
       ({ line }: { line: string }) => line,
@@ -491,7 +499,8 @@ describe('an existing server', () => {
     const index = { files: [await indexed('LanternB')] };
     const refused = Object.fromEntries(REFUSED.map((path) => [`overrides/${path}`, 'theirs']));
     const more = await pack('more.mrpack', { 'modrinth.index.json': index, ...refused });
-    expect(await install('curseforge', more)).toEqual({ status: 200, body: { success: true } }); // the content decides
+    const answer = { status: 200, body: { success: true, totalMods: 1 } };
+    expect(await install('curseforge', more)).toEqual(answer); // the content decides
     expect(Object.keys(tree(setup.serverDir)).filter((path) => REFUSED.includes(path))).toEqual([
       'ops.json',
       'vezorivarive/scheduled-tasks.json',
@@ -516,5 +525,101 @@ describe('an existing server', () => {
     await watch.until(/Done/);
     const running = refusal(409, 'Cannot update while server is running');
     expect(await install('curseforge', await caves(5_100_001))).toEqual(running);
+  });
+});
+
+describe('another version of a pack', () => {
+  const mod = (modId: string, version: string) =>
+    zipOf({ 'META-INF/mods.toml': `[[mods]]\nmodId = "${modId}"\nversion = "${version}"\n` });
+  const versionOf = async (version: string, loader: string, files: object = {}) =>
+    pack(`Lamps ${version}.zip`, {
+      'manifest.json': {
+        minecraft: { version: '1.20.1', modLoaders: [{ id: `forge-${loader}` }] },
+        files: [],
+      },
+      [`mods/lamps-${version}.jar`]: await mod('lamps', version),
+      [`mods/bells-${version}.jar`]: await mod('bells', version),
+      'config/lamps.toml': version,
+      'config/bells.toml': version,
+      'kubejs/bells.js': version,
+      'server.properties': `motd=${version}`,
+      ...files,
+    });
+  const MINE = {
+    'config/bells.toml': 'mine',
+    'kubejs/mine.js': 'mine',
+    'mods/mine.jar': 'mine',
+    'world/level.dat': 'mine',
+    'ops.json': 'mine',
+  };
+  /** The files without those of the loader and of the application. */
+  const files = () =>
+    Object.keys(tree(setup.serverDir)).filter(
+      (path) => !/^(?:libraries|\.?vezorivarive)\/|^run\./.test(path),
+    );
+
+  beforeEach(async () => {
+    const only = {
+      'mods/only-1.jar': await mod('only', '1'),
+      'kubejs/old/only.js': '1',
+      'config/only.toml': '1',
+    };
+    const modpackPath = await versionOf('1', '47.2.0', only);
+    const request = { serverType: 'forge', minecraftVersion: '1.20.1', loaderVersion: '47.2.0', port: 0 };
+    await prepare({ ...request, modpackPath });
+    put(setup.serverDir, MINE);
+    mkdirSync(join(setup.serverDir, 'mods-disabled'));
+    renameSync(join(setup.serverDir, 'mods/bells-1.jar'), join(setup.serverDir, 'mods-disabled/bells-1.jar'));
+  });
+
+  test('replaces what the user has not changed, and the loader', async () => {
+    const service = await TestService.startForTest(setup.serverDir);
+    const zipPath = await versionOf('2', '47.4.10', {
+      'world/level.dat': 'theirs',
+      'eula.txt': 'eula=false',
+    });
+    const { body } = await service.post('/modpack', { type: 'curseforge', zipPath });
+    expect(body).toMatchObject({ success: true, loader: 'forge', loaderVersion: '1.20.1-47.4.10' });
+    expect(files()).toEqual([
+      'config/bells.toml',
+      'config/lamps.toml',
+      'eula.txt',
+      'kubejs/bells.js',
+      'kubejs/mine.js',
+      'manifest.json',
+      'mods-disabled/bells-2.jar',
+      'mods/lamps-2.jar',
+      'mods/mine.jar',
+      'ops.json',
+      'server.properties',
+      'user_jvm_args.txt',
+      'world/level.dat',
+    ]);
+    const found = tree(setup.serverDir);
+    expect(found).toMatchObject({ ...MINE, 'config/lamps.toml': '2', 'kubejs/bells.js': '2' });
+    expect(found['server.properties']).toMatch('motd=1');
+    expect(found['eula.txt']).toMatch('eula=true');
+    const watch = await service.watch();
+    expect(await service.post('/start', { ramMB: 300 })).toMatchObject({ body: { started: true } });
+    await watch.until(/Done \(/);
+    expect(readFileSync(join(setup.serverDir, 'run.sh'), 'utf8')).toMatch('/1.20.1-47.4.10/');
+  });
+
+  test.each([
+    ['fails', 'EIO'],
+    ['is cut short', 'DIES'],
+  ])('that %s changes nothing', async (_what, code) => {
+    const faults = JSON.stringify([{ at: 'rename .*/config/lamps.toml$', code }]);
+    const env = { NODE_OPTIONS: preload(new URL('../backups/testing/faults.mjs', import.meta.url)) };
+    const service = await TestService.start(setup.serverDir, { env: { ...env, FAULTS: faults } });
+    const before = tree(setup.serverDir);
+    const zipPath = await versionOf('2', '47.4.10');
+    const answer = await service.post('/modpack', { type: 'curseforge', zipPath }).catch(() => undefined);
+    expect(answer?.status).toBe(code === 'DIES' ? undefined : 500);
+    await service.end();
+    await (await TestService.start(setup.serverDir)).end();
+    const after = tree(setup.serverDir);
+    expect(Object.keys(after)).toEqual(Object.keys(before));
+    expect(after).toEqual(before);
   });
 });

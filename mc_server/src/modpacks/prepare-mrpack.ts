@@ -19,11 +19,18 @@ import { logDebug } from '../log';
 import { type Preparation, writeBasicFiles } from '../new-server';
 import { prepareWorldFolder } from '../worlds';
 import { resolveModpackArchivePath } from './archive';
-import { normalizeResolvedUrls } from './curseforge-files';
-import { isServerPackCreatorManifest, type PackManifest } from './curseforge-manifest';
-import { hasMods, prepareCurseForgeServerPack, readPackManifest } from './curseforge-pack';
+import { normalizeResolvedUrls, type PackFilesOptions } from './curseforge-files';
+import { isServerPackCreatorManifest } from './curseforge-manifest';
+import {
+  type AppliedManifest,
+  hasMods,
+  prepareCurseForgeServerPack,
+  readPackManifest,
+} from './curseforge-pack';
 import { jarsIn, removeRefusedFiles } from './folders';
 import { extractAndInstallMrpack, type PackDependencies } from './mrpack';
+import { recordPackFiles } from './pack-files';
+import { loaderVersionOf } from './pack-program';
 import { findPackWorld, readPackProperties } from './pack-settings';
 import { inScratchFolder } from './scratch-folder';
 
@@ -37,17 +44,18 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
   await prepareWorldFolder(serverDir, 'modpack', request, onStage, signal);
   await inScratchFolder(serverDir, async (scratch) => {
     const archive = await resolveModpackArchivePath(request, scratch, onStage, signal);
-    const { pack, dependencies, scripts } = await unpack(archive, scratch, request, onStage, signal);
+    const resolved = normalizeResolvedUrls(request.resolvedCfModUrls);
+    const options = { onStage, resolved, signal };
+    const { pack, dependencies, scripts } = await unpackServerPack(archive, scratch, options);
     const isStarter = scripts !== undefined && !(await hasMods(pack));
     const manifest = await readPackManifest(pack).catch(() => undefined);
     const properties = await readPackProperties(pack);
     const worldName = request.worldName || (await findPackWorld(pack, properties));
     onStage(stageOf('copyingModpack'));
-    await removeRefusedFiles(pack);
-    await putModpackJars(pack, await jarsIn(pack), async () => {
-      await moveInto(pack, serverDir, keptFiles(serverDir, request));
-      await removeClientSideMods(serverDir);
-    });
+    await recordPackFiles(pack);
+    await putModpackJars(pack, await jarsIn(pack), () =>
+      moveInto(pack, serverDir, keptFiles(serverDir, request)),
+    );
     const hasScriptFailed = request.stripLauncherScriptsForLoaderInstall === true;
     const loader = loaderAmong(request.loaderType, request.serverType);
     if (isServerPackCreatorManifest(manifest) || (hasScriptFailed && !isStarter)) {
@@ -71,41 +79,27 @@ interface UnpackedPack {
   readonly dependencies: PackDependencies;
   /** Absent for packs of Modrinth, which only list files. */
   readonly scripts?: PackScripts;
+  /** What the manifest of a CurseForge pack names. */
+  readonly contents?: Pick<AppliedManifest, 'name' | 'totalMods'>;
 }
 
-async function unpack(
+/** Unpacks the archive of any pack into a folder of its own, and downloads the files that it lists. */
+export async function unpackServerPack(
   archive: string,
   scratch: string,
-  { resolvedCfModUrls }: PrepareRequest,
-  onStage: OnStage,
-  signal: AbortSignal,
+  options: PackFilesOptions,
 ): Promise<UnpackedPack> {
+  const { onStage, signal } = options;
   const workspace = join(scratch, 'workspace');
   if (!/\.(?:mrpack|zip)$/i.test(archive)) throw new Error('Modpack must be a .mrpack or .zip file.');
   if (await isModrinthPack(archive)) {
     const dependencies = await extractAndInstallMrpack(archive, scratch, workspace, onStage, signal);
+    await removeUnwantedFiles(workspace);
     return { pack: workspace, dependencies };
   }
-  const resolved = normalizeResolvedUrls(resolvedCfModUrls);
-  const { root, scripts } = await prepareCurseForgeServerPack(archive, workspace, {
-    onStage,
-    resolved,
-    signal,
-  });
-  return { pack: root, scripts, dependencies: {} };
-}
-
-/** The loader version in the pack's dependencies. Its mods may not run on a newer one. */
-function loaderVersionOf(
-  loader: string | undefined,
-  dependencies: PackDependencies,
-  manifest: PackManifest | undefined,
-): string | undefined {
-  if (!loader) return undefined;
-  const named = dependencies[loader] ?? dependencies[`${loader}-loader`];
-  if (typeof named === 'string') return named;
-  const ids = (manifest?.minecraft?.modLoaders ?? []).map(({ id }) => String(id));
-  return ids.find((id) => id.startsWith(`${loader}-`))?.slice(loader.length + 1);
+  const { root, ...found } = await prepareCurseForgeServerPack(archive, workspace, options);
+  await removeUnwantedFiles(root);
+  return { ...found, pack: root, dependencies: {} };
 }
 
 /** Keeps the user's worlds, and the properties if the request says so, when the pack is copied. */
@@ -119,9 +113,9 @@ function keptFiles(serverDir: string, request: PrepareRequest): IsKept {
   return (path, isFolder) => kept.includes(path.toLowerCase()) || (isFolder && isWorldFolder(path, hasLevel));
 }
 
-async function removeLauncherScripts(serverDir: string): Promise<void> {
-  for (const name of await readdir(serverDir)) {
-    if (isLauncherScript(name) || name === 'variables.txt') await rm(join(serverDir, name), { force: true });
+export async function removeLauncherScripts(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (isLauncherScript(name) || name === 'variables.txt') await rm(join(folder, name), { force: true });
   }
 }
 
@@ -147,8 +141,9 @@ async function installLoaderFor(
 /** Client mods that many packs include by mistake and that prevent a server from starting. */
 const CLIENT_SIDE_MOD = /^(?:betterchunkloading|cull-less-leaves|legendarytooltips|tickprofiler).*\.jar$/i;
 
-async function removeClientSideMods(serverDir: string): Promise<void> {
-  const mods = join(serverDir, 'mods');
+async function removeUnwantedFiles(pack: string): Promise<void> {
+  await removeRefusedFiles(pack);
+  const mods = join(pack, 'mods');
   for (const name of await readdir(mods).catch(() => [])) {
     const isUnwanted = name.endsWith('.disabled') || CLIENT_SIDE_MOD.test(name);
     if (isUnwanted) await rm(join(mods, name), { recursive: true, force: true });

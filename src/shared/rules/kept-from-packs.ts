@@ -4,6 +4,9 @@ import { levelNameOf, parseServerPropertiesRobust } from './server-properties';
 
 const SETTINGS = /^(?:config\/.*|server\.properties|eula\.txt|user_jvm_args\.txt|server-icon\.png)$/i;
 
+/** Whether a path contains settings, which the user may have changed. */
+export const isSettingOfServer = (path: string): boolean => SETTINGS.test(path);
+
 /** Who may join a server and command it. The game converts the old text files. */
 const PLAYER_LISTS =
   /^(?:(?:ops|whitelist|banned-players|banned-ips|usercache|permissions|allowlist)\.json|(?:ops|white-list|banned-players|banned-ips)\.txt)(?:\/|$)/i;
@@ -28,5 +31,5 @@ export function keptFromPacks(
 ): (path: string, isFolder: boolean) => boolean {
   const played = anySpellingOf(levelNameOf(parseServerPropertiesRobust(properties)));
   const isWorld = (folder: string) => anySpellingOf(folder) === played || hasLevel(folder);
-  return (path, isFolder) => (isFolder ? isWorldFolder(path, isWorld) : SETTINGS.test(path));
+  return (path, isFolder) => (isFolder ? isWorldFolder(path, isWorld) : isSettingOfServer(path));
 }

@@ -21,10 +21,16 @@ export interface BackupInfo {
   readonly isWorldless?: true;
 }
 
-/** The mods and plugins in a server's record. */
+/** The mods and plugins in a server's record, and the loader that runs them. */
 export type ContentLists = Pick<
   StoredServer,
-  'required_mods' | 'selectedPlugins' | 'vezorivariveContentEnabled'
+  | 'required_mods'
+  | 'selectedPlugins'
+  | 'vezorivariveContentEnabled'
+  | 'serverType'
+  | 'loaderType'
+  | 'loaderVersion'
+  | 'version'
 >;
 
 export interface BackupRequest {

@@ -1,22 +1,26 @@
 import { existsSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
-import { FailureError } from '#node/failure';
+import { FailureError, knownFailureOf } from '#node/failure';
 import { readServerPropertiesIn } from '#node/game-text';
 import { isStartedByOwnScript } from '#node/launch-file';
 import { ZipReader } from '#node/zip-reader';
+import { isModpackRow } from '#shared/rules/installed-content';
 import { isRefusedFromPacks, keptFromPacks } from '#shared/rules/kept-from-packs';
 import { isLauncherScript } from '#shared/rules/launch-files';
+import { requiredModsOf } from '#shared/rules/required-mods';
+import type { UpdatedPack } from '#shared/types/control/modpacks';
+import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import {
   checkFolderTakesChanges,
   getServerRecord,
   getServersPath,
+  updateServerInList,
   withIdleFolderLock,
 } from '../../servers/list';
 import { isServerActive } from '../../servers/running';
 import { segmentsOf, withoutWrappers } from '../packs';
-import { isCfRequiresBrowserError } from './marker';
 
 /** Returns a check for paths with existing worlds or settings, which a modpack must not overwrite. */
 async function getProtectedPaths(folder: string): Promise<(path: readonly string[]) => boolean> {
@@ -52,24 +56,23 @@ export async function extractServerPackZipToDirectory(zipPath: string, folder: s
   });
 }
 
-/** Whether a modpack lists additional files to download, so that unpacking alone would leave out its mods. */
-async function namesFurtherFiles(zipPath: string): Promise<boolean> {
-  const zip = await ZipReader.open(zipPath);
-  try {
-    const manifests = zip.entries.filter(
-      ({ path }) => segmentsOf(path).at(-1)?.toLowerCase() === 'manifest.json',
-    );
-    for (const manifest of manifests) {
-      if (/"fileI[dD]"\s*:/.test((await zip.read(manifest)).toString())) return true;
-    }
-    return false;
-  } finally {
-    await zip.close();
-  }
+/** Updates the record, because the next start chooses Java by it, and players need the mods of the new pack. */
+function withPack(server: StoredServer, archive: string, pack: UpdatedPack): ServerChange {
+  const { mcVersion = server.version, loader, loaderVersion } = pack;
+  const modpackName = pack.name ?? parse(archive).name;
+  const others = (server.required_mods ?? []).filter((row) => !isModpackRow(row));
+  return {
+    version: mcVersion,
+    ...(loader && { serverType: loader, loaderType: loader }),
+    ...(loaderVersion && { loaderVersion }),
+    playedVersion: undefined, // the folder contains another program now
+    required_mods: [...requiredModsOf(mcVersion ?? '', { modpackPath: archive, modpackName }), ...others],
+  };
 }
 
 /**
- * Installs a modpack on an existing server. If the control service does not support it, the archive is only unpacked.
+ * Installs a modpack on an existing server, in place of its present one. An archive without mods, for example with
+ * settings, is only unpacked.
  */
 export async function installPackOnServer(
   serverId: string,
@@ -79,16 +82,17 @@ export async function installPackOnServer(
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('serverNotFound', { serverId });
   await checkFolderTakesChanges(server);
-  return withIdleFolderLock(server, { isServerActive }, async () => {
+  const install = async () => {
+    const service = await getOrSpawnMcConnectionForServerId(serverId);
     try {
-      const service = await getOrSpawnMcConnectionForServerId(serverId);
-      await askService(service, 'POST /modpack', { body: { type: 'curseforge', zipPath, outputDir } });
+      const pack = await askService(service, 'POST /modpack', { body: { type: 'curseforge', zipPath } });
+      await updateServerInList(serverId, (now) => withPack(now, zipPath, pack));
       return {};
     } catch (error) {
-      if (isCfRequiresBrowserError(error) || (await namesFurtherFiles(zipPath))) throw error;
-      console.warn('[CF Extract] mc_server POST /modpack failed; falling back to plain zip extract:', error);
+      if (knownFailureOf(error)?.code !== 'packWithoutMods') throw error;
     }
     await extractServerPackZipToDirectory(zipPath, outputDir);
-    return { usedPlainExtractFallback: true };
-  });
+    return { usedPlainExtractFallback: true } as const;
+  };
+  return withIdleFolderLock(server, { isServerActive }, install, 'update');
 }

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { FailureError } from '#node/failure';
+import { PACK_OF_PLAYERS } from '#node/pack-index';
 import { replaceWithCopy } from '#node/safe-file';
 import { ZipReader } from '#node/zip-reader';
 import type { RequiredModRow } from '#shared/types/server-record';
@@ -19,8 +20,7 @@ import { type PackRecordName, readPackRecord } from './pack-record';
 
 const RECORD_NAMES: readonly PackRecordName[] = ['modrinth.index.json', 'manifest.json'];
 
-const getStoredPackPath = (serverPath: string): string =>
-  join(serverPath, '.vezorivarive', 'modpack-of-players.zip');
+const getStoredPackPath = (serverPath: string): string => join(serverPath, PACK_OF_PLAYERS);
 
 /** The folders that players need from an archive of a whole server. */
 const PLAYER_FOLDERS = /^(?:mods|config|defaultconfigs|kubejs|scripts|resourcepacks|shaderpacks)\//;

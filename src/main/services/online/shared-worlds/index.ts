@@ -14,6 +14,7 @@ import {
 } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { createEntry, deleteEntry, restoreEntry } from './backup-entries';
+import { updateForAll } from './folder-update';
 import { releaseAfterRemoval, uploadBeforeRemoval } from './leaving';
 import { changeUploadSettings, linkServer, unlinkServer } from './linking';
 import { setUpCopy } from './preparation';
@@ -37,10 +38,11 @@ async function download(serverId: string, asksFirst?: boolean): Promise<string> 
 }
 
 export function registerSharedWorldHandlers(): void {
-  setFolderWorkQueue((server, work, isRestore) => {
+  setFolderWorkQueue((server, work, change) => {
     if (!isShared(server)) return work();
     const world = hostedWorldOf(server.id);
-    return isRestore ? restoreLocally(world, work) : world.betweenTransfers(work);
+    if (change === 'update') return updateForAll(world, work);
+    return change === 'restore' ? restoreLocally(world, work) : world.betweenTransfers(work);
   });
   beforeServerRemoved(uploadBeforeRemoval);
   onServerRemoved(releaseAfterRemoval);

@@ -81,13 +81,17 @@ export async function performBackup(
     const other = await findServerWithBackupsIn(folder, serverId);
     const wanted = Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP);
     const { required_mods, selectedPlugins, vezorivariveContentEnabled } = server;
+    const { serverType, loaderType, loaderVersion, version } = server;
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const { backup, problem } = await askService(service, 'POST /backups', {
       body: {
         type,
         maxBackupsToKeep: other ? Number.MAX_SAFE_INTEGER : wanted, // the older ones may belong to the other server
         backupsRoot: folder,
-        content: { required_mods, selectedPlugins, vezorivariveContentEnabled },
+        content: {
+          ...{ required_mods, selectedPlugins, vezorivariveContentEnabled },
+          ...{ serverType, loaderType, loaderVersion, version },
+        },
       },
     });
     const shared: Failure | undefined = other && {

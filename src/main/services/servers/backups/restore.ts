@@ -188,7 +188,7 @@ export async function restoreFiles(restore: Restore): Promise<void> {
   };
   const whileStopped = async () => {
     if (isServerActive(server.id)) throw new FailureError('serverMustStop', { server: server.name });
-    await inFolderWorkQueue(server, replaceFolder, true);
+    await inFolderWorkQueue(server, replaceFolder, 'restore');
   };
   await withFolderLock(server, whileStopped, 'serverBeingRestored');
   await restore.report({ isRestored: true, failure: restore.question });

@@ -149,11 +149,12 @@ export async function withFolderLock<Value>(
   }
 }
 
-/** `isRestore`: the work brings the content of a backup into the folder. */
+/** What the work brings into the folder: the content of a backup, or new programs and mods. */
+type FolderChange = 'restore' | 'update';
 type FolderWork = <Value>(
   server: StoredServer,
   work: () => Promise<Value>,
-  isRestore?: boolean,
+  change?: FolderChange,
 ) => Promise<Value>;
 let folderWork: FolderWork = (_server, work) => work();
 
@@ -163,13 +164,14 @@ export const setFolderWorkQueue = (order: FolderWork): void => {
 };
 
 /** Runs work on a locked folder when no other work, such as a world upload, uses its files. */
-export const inFolderWorkQueue: FolderWork = (server, work, isRestore) => folderWork(server, work, isRestore);
+export const inFolderWorkQueue: FolderWork = (server, work, change) => folderWork(server, work, change);
 
 /** Like `withFolderLock`, for a stopped server. Throws if its game is running, which would damage a copied world. */
 export const withIdleFolderLock = <Value>(
   server: StoredServer,
   runtime: Pick<ServerRuntime, 'isServerActive'>,
   work: () => Promise<Value>,
+  change?: FolderChange,
 ): Promise<Value> =>
   withFolderLock(server, async () => {
     if (runtime.isServerActive(server.id) || (await hasGame(server))) {
@@ -179,7 +181,7 @@ export const withIdleFolderLock = <Value>(
       throw new FailureError('serverGetsContent', { server: server.name });
     }
     if (server.serverPath) await checkWorldsAreFree(server.serverPath);
-    return inFolderWorkQueue(server, work);
+    return inFolderWorkQueue(server, work, change);
   });
 
 /** Whether a game runs in the folder, also one from an earlier run of the application. */

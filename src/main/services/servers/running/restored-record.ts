@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { RESTORED_CONTENT } from '#node/backup-files';
 import { replaceFile } from '#node/safe-file';
 import { compareGameVersions } from '#shared/rules/game-versions';
+import { loaderAmong } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
 import type { RestoredContent } from '#shared/types/control/backups';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
@@ -28,6 +29,21 @@ function versionAfter(
     return { version: program.version, paperBuild: paperBuild === undefined ? undefined : program.build };
   }
   return isTooOldFor(playedWith, version) ? { version: playedWith, paperBuild: undefined } : {};
+}
+
+const isText = (value: unknown): boolean => typeof value === 'string' && /^[\w.+-]+$/.test(value);
+
+/** The loader of the restored mods and its game, which an update of the modpack may have replaced since the backup. */
+function loaderAfter({ serverType }: StoredServer, { content = {} }: RestoredContent): ServerChange {
+  const { version, loaderVersion } = content;
+  const loader = loaderAmong(content.serverType);
+  if (!loader || !loaderAmong(serverType) || !isText(version)) return {};
+  return {
+    serverType: loader,
+    loaderType: content.loaderType && loader,
+    loaderVersion: isText(loaderVersion) ? loaderVersion : undefined,
+    version,
+  };
 }
 
 /** Drops invalid rows, because the archive may come from another computer. */
@@ -93,6 +109,7 @@ async function updateRecord(server: StoredServer, restored: RestoredContent): Pr
   if (!restored.isWorldAlone) {
     const change = {
       ...versionAfter(server, restored, playedWith),
+      ...loaderAfter(server, restored),
       ...(await contentAfter(server, restored)),
       playedVersion: undefined, // the folder may contain another program now
     };
