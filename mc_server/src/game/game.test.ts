@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, type TestContext, test, vi } from 'vitest';
@@ -278,6 +278,20 @@ onUnix.concurrent('the game stops though its state cannot be written', async (co
   await rm(join(folder, '.mc_server_state.json'));
   await mkdir(join(folder, '.mc_server_state.json', 'in the way'), { recursive: true });
   expect(await service.post('/stop')).toEqual({ status: 200, body: { stopped: true } });
+});
+
+onUnix.concurrent('the place of a drive that drops out during the game stays empty', async (context) => {
+  const { folder, startService } = await setup(context);
+  await installGame(folder, { edition: 'bedrock' });
+  const service = await startService();
+  const watch = await service.watch();
+  await service.post('/start');
+  await watch.until(/Server started/);
+  await rename(folder, `${folder} on its drive`);
+  await mkdir(folder);
+  await service.post('/stop');
+  await service.end();
+  expect(await readdir(folder)).toEqual([]);
 });
 
 onUnix.concurrent('a service that is asked to end lets its game save first', async (context) => {

@@ -20,7 +20,7 @@ import { isHostGone } from './host';
 import { checkLaunch, hasBedrockProgram, type LaunchPlan, planLaunch } from './launch';
 import { endLeftoverGame } from './leftover';
 import { JavaSecurityAdvisoryError } from './protection';
-import { readStateFile, writeStateFile } from './state-file';
+import { hasServerFiles, readStateFile, writeStateFile } from './state-file';
 
 const lifecycle = new SerialQueue();
 let game: GameProcess | undefined;
@@ -187,6 +187,7 @@ async function recordState(status: GameStatus, of?: GameProcess): Promise<void> 
 
 /** Another service may have ended this game to start its own, and that game's state must stay. */
 async function recordEnd(ended: GameProcess): Promise<void> {
+  if (!(await hasServerFiles())) return; // the lock is a file too
   const release = await lockFolder(config().serverDir).catch(() => undefined);
   const noted = (await readStateFile())?.pid;
   if (!noted || noted === ended.child.pid) await recordState('offline');

@@ -32,11 +32,12 @@ const MAX_WAIT_MS = 2000;
 
 /** The data that each new page receives as soon as it listens. */
 export const pageSteps: readonly Step[] = [
+  // First, because the servers of an account that is not signed in are locked.
+  { name: 'account and friends', run: broadcastSnapshot },
   { name: 'server list', run: sendServerList, limitMs: MAX_WAIT_MS },
   { name: 'statuses', run: broadcastAllCachedStatuses, after: ['server list'] },
   { name: 'creations', run: broadcastCreations, after: ['server list'] },
   { name: 'tunnels', run: broadcastTunnels },
-  { name: 'account and friends', run: broadcastSnapshot },
   { name: 'messages about shared worlds', run: sendPendingMessages },
   { name: 'game accounts', run: sendMinecraftAccounts, limitMs: MAX_WAIT_MS },
   { name: 'running game launch', run: sendClientLaunch },

@@ -3,8 +3,15 @@ import type { PlainResult } from '#shared/types/result';
 import { useFolderReturns } from './useFolderReturns';
 
 interface Source<Item> {
-  /** Calls `take` with each new list of the server. The returned function ends the subscription. */
-  readonly subscribe: (serverId: string, take: (items: readonly Item[]) => void) => () => void;
+  /**
+   * Calls `take` with each new list of the server, or `refuse` with the reason why there is none. The returned
+   * function ends the subscription.
+   */
+  readonly subscribe: (
+    serverId: string,
+    take: (items: readonly Item[]) => void,
+    refuse: (problem: unknown) => void,
+  ) => () => void;
   /** Makes the host send the current list and every later one. */
   readonly begin: (serverId: string) => Promise<PlainResult>;
   readonly end: (serverId: string) => void;
@@ -28,7 +35,7 @@ export function useLiveList<Item>(serverId: string, source: Source<Item>): LiveL
     let isWanted = true;
     const fail = (problem: unknown) => isWanted && setList({ problem });
     setList({});
-    const unsubscribe = source.subscribe(serverId, (items) => isWanted && setList({ items }));
+    const unsubscribe = source.subscribe(serverId, (items) => isWanted && setList({ items }), fail);
     source.begin(serverId).then((answer) => answer.success || fail(answer), fail);
     return () => {
       isWanted = false;

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
@@ -44,20 +44,6 @@ export const readJars = (serverPath: string, kind: ContentKind): Promise<Present
       disabled: await jarsIn(folderOf(serverPath, kind, false)),
     };
   });
-
-/** The files that the control service has installed, from its record in the folder. Empty without a record. */
-export async function readContentRecord(serverPath: string): Promise<Omit<ContentRecord, 'version'>> {
-  try {
-    const record = join(serverPath, '.vezorivarive', 'installed-content.json');
-    const { jars, changing } = JSON.parse(await readFile(record, 'utf8')) as Partial<ContentRecord>;
-    return {
-      jars: Array.isArray(jars) ? jars.filter((jar) => typeof jar?.path === 'string') : [],
-      changing: Array.isArray(changing) ? changing.filter((change) => typeof change?.path === 'string') : [],
-    };
-  } catch {
-    return { jars: [] };
-  }
-}
 
 /**
  * Leaves out jars that belong to a running or interrupted change of the control service. They are not files of the

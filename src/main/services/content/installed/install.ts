@@ -1,3 +1,4 @@
+import { readContentRecord } from '#node/content-record';
 import { FailureError, failureOf } from '#node/failure';
 import { reliableRetry } from '#node/retry';
 import type { ContentSide } from '#shared/rules/content-fit';
@@ -20,7 +21,7 @@ import {
   enrichSelectedPluginsCfForMcServer,
   holdCurseForgeFiles,
 } from '../curseforge';
-import { type ContentKind, moveJar, type PresentJars, readContentRecord, readJars } from './folders';
+import { type ContentKind, moveJar, type PresentJars, readJars } from './folders';
 import { deleteJar, finishRemoval, toggleServerMod } from './jars';
 import {
   fileOf,
@@ -33,8 +34,10 @@ import {
   withGeyser,
   withInstalled,
   withoutClientMod,
+  withoutPendingRemovals,
   withoutRow,
   withoutUpdate,
+  withPendingRemovals,
   withRemovedRow,
 } from './lists';
 import { checkFolderIsFree, findContentServer, withJarLock } from './server';
@@ -268,7 +271,7 @@ const removeNewDependencies = (
     const present = [...before.jars.active, ...before.jars.disabled];
     const unused = mods.slice(0, -1).filter((need) => !isWantedByOthers(need, mods, all));
     const removedJars = unused.map(({ fileName }) => fileName).filter((name) => !present.includes(name));
-    await updateServerInList(serverId, { removedJars });
+    await updateServerInList(serverId, (current) => withPendingRemovals(current, removedJars));
     for (const need of unused) {
       await updateServerInList(serverId, (current) => withoutUpdate(current, kind, need, earlier));
     }
@@ -359,16 +362,16 @@ export async function removeMod(
     // Removes the entry before the file, because the next start would download a listed but missing file again.
     await updateServerInList(serverId, (current) => ({
       ...withoutRow(current, kind, key),
-      ...(isThere && { removedJars: files }),
+      ...(isThere && withPendingRemovals(current, files)),
     }));
     try {
       for (const file of files) await deleteJar(server, file);
-      if (isThere) await updateServerInList(serverId, { removedJars: undefined });
+      if (isThere) await updateServerInList(serverId, (current) => withoutPendingRemovals(current, files));
       return found;
     } catch (error) {
       await updateServerInList(serverId, (current) => ({
         ...withRemovedRow(current, kind, key, rows),
-        removedJars: undefined,
+        ...withoutPendingRemovals(current, files),
       }));
       throw error;
     }

@@ -467,6 +467,42 @@ test("adds the user's own jars, refuses other files, and moves no file outside t
   expect((await recordOf('own')).required_mods).toEqual([]);
 });
 
+test('switches a mod whose jar is missing on for the next start, which fetches it', async () => {
+  const { projectId: id, versionId, fileName, name } = lantern('A');
+  const required_mods = [
+    { type: 'mod', source: 'modrinth', id, versionId, fileName, name, enabled: false },
+  ] as const;
+  const folder = await setup.addServer('lost', { serverType: 'fabric', version: '1.20.1', required_mods });
+  expect(await toggle('lost', fileName, true)).toEqual(done);
+  expect(await setup.runtime.startExistingServer('lost')).toEqual(done);
+  expect(jars(folder).on).toContain(fileName);
+});
+
+test('changes nothing while the drive of a server is away, and then completes what was pending', async () => {
+  const own = { type: 'mod', source: 'custom', id: 'own', name: 'own', fileName: 'own.jar' } as const;
+  const axle = { type: 'mod', source: 'modrinth', id: 'AxlesMod', name: 'Axles', fileName: 'a.jar' } as const;
+  const waiting = {
+    required_mods: [own, { ...axle, enabled: false }],
+    pendingSwitches: [{ source: 'modrinth', id: 'AxlesMod', enabled: false }],
+    removedJars: ['gone.jar', 'stuck.jar'],
+  };
+  const fields = { serverType: 'fabric', version: '1.20.1', lastStartedAt: 1, ...waiting } as const;
+  const folder = await setup.addServer('away', fields);
+  mkdirSync(join(folder, 'mods', 'stuck.jar'), { recursive: true }); // a folder cannot be deleted as a file
+  for (const name of ['own.jar', 'a.jar', 'gone.jar']) writeFileSync(join(folder, 'mods', name), '');
+  renameSync(folder, `${folder} on its drive`);
+  mkdirSync(folder);
+  expect(await sync('away')).toMatchObject({ failure: { code: 'serverFilesAway' } });
+  expect(await recordOf('away')).toMatchObject(waiting);
+
+  rmSync(folder, { recursive: true });
+  renameSync(`${folder} on its drive`, folder);
+  expect(await sync('away')).toMatchObject({ success: true, mods: waiting.required_mods });
+  expect(jars(folder)).toEqual({ on: ['own.jar', 'stuck.jar'], off: ['a.jar'] });
+  const { pendingSwitches, removedJars } = await recordOf('away');
+  expect([pendingSwitches, removedJars]).toEqual([undefined, ['stuck.jar']]);
+});
+
 test("follows another member's switches once, and otherwise leaves the jars where the user has put them", async () => {
   const { followSwitches, withSwitchesOf } = await import('.');
   const id = 'members';

@@ -1,20 +1,26 @@
 import { join } from 'node:path';
+import { readContentRecord } from '#node/content-record';
 import { digestOf } from '#node/download';
+import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { gameRunningIn } from '#node/game-process';
 import { checkJar } from '#node/jar-identity';
 import { isJar, withJarEnding } from '#shared/rules/file-names';
-import { cannotBeDisabled } from '#shared/rules/installed-content';
+import { cannotBeDisabled, keyOf } from '#shared/rules/installed-content';
 import type { ContentSwitch } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { isServerFolderLocked, readServerList, updateServerInList } from '../../servers/list';
+import {
+  checkServerFolder,
+  isServerFolderLocked,
+  readServerList,
+  updateServerInList,
+} from '../../servers/list';
 import {
   addJar,
   hasJar,
   jarName,
   moveJar,
   type PresentJars,
-  readContentRecord,
   readJars,
   renameJar,
   settledJars,
@@ -27,30 +33,40 @@ import {
   rowsOf,
   withFollowed,
   withLoaderApi,
+  withoutPendingRemovals,
   withSwitched,
 } from './lists';
 import { checkNoSameJar, withFreeName } from './same-jars';
 import { type ChangingServer, checkFolderIsFree, findContentServer, withJarLock } from './server';
 
-/** Completes interrupted deletions, because the remaining jars would count as files of the user. */
+/**
+ * Completes interrupted deletions, because the remaining jars would count as files of the user. A jar that cannot be
+ * deleted yet stays pending.
+ */
 export async function finishRemoval(server: ChangingServer): Promise<void> {
-  const { record, serverPath, kind } = server;
+  const { record, kind } = server;
   if (!record.removedJars) return;
-  await readJars(serverPath, kind); // throws while the folder is missing, which keeps the pending deletions
+  await checkServerFolder(record);
   const listed = rowsOf(record, kind).map(fileOf);
+  const done: string[] = [];
   for (const name of record.removedJars) {
-    if (listed.includes(name)) continue;
-    await deleteJar(server, name).catch((error) =>
-      console.warn(`[Mods] ${name} was not deleted from ${record.name}:`, error),
-    );
+    try {
+      if (!listed.includes(name)) await deleteJar(server, name);
+      done.push(name);
+    } catch (error) {
+      console.warn(`[Mods] ${name} was not deleted from ${record.name}:`, error);
+    }
   }
-  await updateServerInList(record.id, { removedJars: undefined });
+  await updateServerInList(record.id, (now) => withoutPendingRemovals(now, done));
 }
 
 /** Completes interrupted deletions on all servers. */
 export async function finishRemovals(): Promise<void> {
-  for (const { id, removedJars } of await readServerList()) {
-    if (removedJars) await syncServerModFilesInternal(id);
+  for (const { id, name, removedJars } of await readServerList()) {
+    if (!removedJars) continue;
+    await syncServerModFilesInternal(id).catch((error) =>
+      console.warn(`[Mods] The deletions on ${name} wait for the next start:`, messageOf(error)),
+    );
   }
 }
 
@@ -79,10 +95,15 @@ async function moveSwitchedJars({ record, serverPath, kind }: ChangingServer): P
   if (failure) throw failure;
 }
 
-/** Follows the choices of other members, which are in the record already. */
+/** Follows the choices of other members, and completes deletions. Both are in the record already. */
 export async function followSwitches(serverId: string): Promise<void> {
   const { kind, record } = await findContentServer(serverId);
-  if (kind && record.pendingSwitches) await withJarLock(serverId, moveSwitchedJars);
+  if (!kind || !(record.pendingSwitches || record.removedJars)) return;
+  await checkServerFolder(record);
+  await withJarLock(serverId, async (server) => {
+    await finishRemoval(server);
+    await moveSwitchedJars(server);
+  });
 }
 
 /** Gives the user's own files the names that loaders accept: they ignore "LAMPS.JAR". */
@@ -106,7 +127,7 @@ async function renameOwnJars({ record, serverPath, kind }: ChangingServer): Prom
 async function readSettledJars({ record, serverPath, kind }: ChangingServer): Promise<PresentJars> {
   const content = await readContentRecord(serverPath);
   const jars = settledJars(await readJars(serverPath, kind), kind, content);
-  const leaving = new Set<string>();
+  const leaving = new Set(record.removedJars);
   for (const { path, sha512 } of content.jars.filter((jar) => isLeaving(record, kind, jar))) {
     const places = [path, path.replace('/', '-disabled/')].map((place) => digestOf(join(serverPath, place)));
     // A file that the user has changed stays.
@@ -119,6 +140,7 @@ async function readSettledJars({ record, serverPath, kind }: ChangingServer): Pr
 /** Updates the record to the jars in the folder. */
 async function syncJars(serverId: string, server: ChangingServer): Promise<void> {
   const { serverPath, kind } = server;
+  await checkServerFolder(server.record); // without its drive, a folder may look empty
   await finishRemoval(server);
   const warn = (error: unknown) => console.warn(`[Mods] Not all jars of ${serverId} were moved:`, error);
   await moveSwitchedJars(server).catch(warn);
@@ -172,14 +194,18 @@ export const toggleServerMod = (serverId: string, fileName: string, enable: bool
       throw new FailureError('fabricApiNeeded');
     }
     await checkFolderIsFree(record);
-    if (enable) {
-      const path = join(serverPath, `${kind}-disabled`, name);
-      await checkNoSameJar(serverPath, kind, [{ path, name }]);
+    // The next start fetches the missing jar of an enabled entry from its catalogue.
+    const isFetched = row && keyOf(row).source !== 'custom' && !(await hasJar(serverPath, kind, name));
+    if (!isFetched) {
+      if (enable) {
+        const path = join(serverPath, `${kind}-disabled`, name);
+        await checkNoSameJar(serverPath, kind, [{ path, name }]);
+      }
+      await moveJar(serverPath, kind, name, enable).catch(async (error) => {
+        await syncJars(serverId, server); // the jar may still be in the list
+        throw error;
+      });
     }
-    await moveJar(serverPath, kind, name, enable).catch(async (error) => {
-      await syncJars(serverId, server); // the jar may still be in the list
-      throw error;
-    });
     await updateServerInList(serverId, (current) => withSwitched(current, kind, name, enable));
   });
 
@@ -190,6 +216,7 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
     if (other !== undefined) jarName(other);
     for (const path of paths) await checkJar(path);
     await checkFolderIsFree(server.record);
+    await finishRemoval(server); // a new file may have the name of a deleted one
     const own = paths.map((path) => ({ path, name: jarName(path) }));
     await checkNoSameJar(server.serverPath, server.kind, own);
     try {
@@ -198,7 +225,8 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
         await addJar(path, server.serverPath, server.kind, name);
       }
     } finally {
-      await syncJars(serverId, server); // includes jars that were copied before a failure
+      const { record } = await findContentServer(serverId);
+      await syncJars(serverId, { ...server, record }); // includes jars that were copied before a failure
     }
   });
 

@@ -185,6 +185,18 @@ export function reconciled(
 
 const unlessEmpty = <Value>(list: readonly Value[]) => (list.length > 0 ? list : undefined);
 
+/** Adds jars to those that are still to be deleted. */
+export const withPendingRemovals = (
+  { removedJars = [] }: StoredServer,
+  names: readonly string[],
+): ServerChange => ({ removedJars: unlessEmpty([...new Set([...removedJars, ...names])]) });
+
+/** Removes jars that are deleted, or that stay, from those that are still to be deleted. */
+export const withoutPendingRemovals = (
+  { removedJars = [] }: StoredServer,
+  names: readonly string[],
+): ServerChange => ({ removedJars: unlessEmpty(removedJars.filter((name) => !names.includes(name))) });
+
 /** The lists with a mod or plugin enabled or disabled by the user, whose choice replaces that of another member. */
 export function withSwitched(
   server: StoredServer,

@@ -1,10 +1,11 @@
 import { join } from 'node:path';
+import { readContentRecord } from '#node/content-record';
 import { FailureError } from '#node/failure';
 import { readModIds } from '#node/jar-identity';
 import { createLimiter } from '#node/limiter';
 import { withJarEnding } from '#shared/rules/file-names';
 import { askService, type McServerConnection } from '../../servers/control-service';
-import { type ContentKind, readContentRecord, readJars } from './folders';
+import { type ContentKind, readJars } from './folders';
 
 interface OwnJar {
   readonly path: string;

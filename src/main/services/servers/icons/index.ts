@@ -4,8 +4,9 @@ import { SerialQueue } from '#node/serial-queue';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerType, StoredServer } from '#shared/types/server-record';
 import { handle, handlePlain } from '../../../channels';
+import { sendToRenderer } from '../../app/broadcast';
 import { type IconVariant, onSeasonalIconChange } from '../../app/seasonal-icon';
-import { checkFolderNotLocked, getServerListSnapshot, readServerList } from '../list';
+import { checkFolderTakesChanges, getServerListSnapshot, readServerList } from '../list';
 import { defaultIconOf, isDefaultIcon } from './default-icons';
 import { getServerIconAsDataUri, readIcon, toDataUri, writeIcon } from './icon-file';
 import { toIconFile } from './icon-picture';
@@ -42,12 +43,13 @@ async function saveServerIcon(picturePath: string, folder: string): Promise<Buff
 }
 
 /** Updates a default icon to the season. Custom icons stay unchanged. */
-async function followSeason({ name, icon: chosen, serverPath, serverType }: StoredServer): Promise<void> {
+async function followSeason({ id, name, icon: chosen, serverPath, serverType }: StoredServer): Promise<void> {
   if (chosen?.trim() || !serverPath || mayLeadOutside(serverPath)) return;
   const variant = currentSeasonalServerIconVariant;
   const [icon, wanted] = [await readIcon(serverPath), defaultIconOf(serverType, variant)];
   if (!icon || icon.equals(wanted) || !(await isDefaultIcon(icon))) return;
   await writeIcon(serverPath, wanted);
+  sendToRenderer(IPC_CHANNELS.SERVER_ICON_CHANGED, { serverId: id });
   console.log(`[serverIconHandlers] Updated default server-icon.png for "${name}" to variant: ${variant}`);
 }
 
@@ -65,29 +67,28 @@ export async function syncSeasonalDefaultServerIcons(variant: IconVariant): Prom
 
 /** Finds the server of a folder, because the window may access only icons of listed servers. */
 const serverIn = (folder: string): StoredServer | undefined =>
-  mayLeadOutside(folder)
-    ? undefined
-    : getServerListSnapshot().find(({ serverPath }) => serverPath === folder);
+  getServerListSnapshot().find(({ serverPath }) => serverPath === folder);
 
-function checkIconMayChange(folder: string): StoredServer {
+async function checkIconMayChange(folder: string): Promise<StoredServer> {
   if (!folder) throw new Error('Server directory is required');
   const server = serverIn(folder);
   if (!server) throw new Error('Invalid server directory path');
-  checkFolderNotLocked(server);
+  await checkFolderTakesChanges(server);
   return server;
 }
 
 export function registerServerIconHandlers(): void {
   handle(IPC_CHANNELS.GET_SERVER_ICON_AS_DATA_URI, (_event, folder) =>
-    serverIn(folder) ? getServerIconAsDataUri(folder) : null,
+    !mayLeadOutside(folder) && serverIn(folder) ? getServerIconAsDataUri(folder) : null,
   );
   handlePlain(IPC_CHANNELS.SAVE_DEFAULT_SERVER_ICON, async (_event, folder, base64) => {
-    const { serverType } = checkIconMayChange(folder);
+    if (mayLeadOutside(folder)) throw new Error('Invalid server directory path');
+    const { serverType } = await checkIconMayChange(folder);
     const picture = base64 ? Buffer.from(base64, 'base64') : undefined;
     await saveDefaultServerIcon(folder, serverType, picture);
   });
   handlePlain(IPC_CHANNELS.SAVE_SERVER_ICON, async (_event, { inputImagePath, serverDirectory }) => {
-    checkIconMayChange(serverDirectory);
+    await checkIconMayChange(serverDirectory);
     return { iconDataUri: toDataUri(await saveServerIcon(inputImagePath, serverDirectory)) };
   });
   handle(IPC_CHANNELS.SAVE_TEMP_FILE, (_event, picture) => saveTemporaryPicture(picture));

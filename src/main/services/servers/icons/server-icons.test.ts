@@ -133,11 +133,16 @@ it('saves a picture of the user as the icon of a server', async () => {
   }
   expect(await readFile(iconOf('chosen'))).toEqual(icon);
 
+  expect(await save(picture, await addServer('~Lobby~'))).toMatchObject({ success: true });
+  expect(decodePng(await readFile(iconOf('~Lobby~')))).toEqual(plain(64, 64, RED));
+
   await rm(serverPath, { recursive: true });
-  expect(await save(picture)).toMatchObject({
-    error: 'Server directory does not exist or is not a directory',
-  });
+  expect(await save(picture)).toMatchObject({ failure: { code: 'serverFolderMissing' } });
   expect(existsSync(serverPath)).toBe(false);
+  // An empty folder may be the place of a disconnected drive. With an icon in it, it would look like the server.
+  const place = await addServer('unplugged', undefined, { lastStartedAt: 1 });
+  expect(await save(picture, place)).toMatchObject({ failure: { code: 'serverFilesAway' } });
+  expect(existsSync(iconOf('unplugged'))).toBe(false);
 });
 
 it('updates only default icons to the season', async () => {
@@ -165,6 +170,8 @@ it('updates only default icons to the season', async () => {
   expect(await readFile(iconOf('damaged'))).toEqual(usual.subarray(0, 100));
   expect(await readFile(iconOf('chosen-default'))).toEqual(usual);
   expect(existsSync(iconOf('without'))).toBe(false);
+  const updated = page.received<{ serverId: string }>('server-icon-changed').map(({ serverId }) => serverId);
+  expect(updated.sort()).toEqual(['from-picture', 'paper', 'untouched']);
 
   await page.ask('app:set-seasonal-icon', {});
   await vi.waitFor(async () => expect(await readFile(iconOf('fresh'))).toEqual(usual), 20_000);

@@ -2,7 +2,7 @@ import { abortable, isAbort, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { endGameIn } from '#node/game-process';
-import { isStartupCompleteLine, readGameVersion } from '#shared/rules/startup-line';
+import { isStartupCompleteLine, isStoppedByOperator, readGameVersion } from '#shared/rules/startup-line';
 import {
   askService,
   type McServerConnection,
@@ -68,17 +68,23 @@ export function followGame(run: Run, events: GameEvents): void {
     if (!run.wasOnline) events.ready();
   };
 
+  let lastLineAt = 0;
   const listen = () => {
     let isClosed = false;
+    let knownUntil = lastLineAt; // a new stream begins with the earlier lines, followed by the players
     const close = relayConsoleWs(service, {
       serverId,
-      onLine: (line, phrase) => {
+      onLine: (line, phrase, timestamp) => {
+        if (timestamp <= knownUntil) return;
+        lastLineAt = timestamp;
         addLogLineToCache(serverId, line, phrase);
+        if (isStoppedByOperator(line)) run.isStoppedInGame = true;
         const version = readGameVersion(line);
         if (version) events.version(version);
         if (isStartupCompleteLine(line)) ready();
       },
       onPlayers: (players) => {
+        knownUntil = 0;
         onPlayerListUpdate(serverId, players);
         if (players.length > 0) ready(); // some mods suppress the line that reports a complete start
       },

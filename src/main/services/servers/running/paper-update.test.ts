@@ -51,6 +51,8 @@ it('stops a running server only when the new build is downloaded, and starts it 
 
   const downloads = () => maker.requests.filter(({ path }) => path.startsWith('/v1/objects/')).length;
   const earlier = downloads();
+  // Chosen in the settings, the newest build would arrive only at the next start.
+  await setup.list.updateServerInList('busy', { paperBuild: 232 });
   const answers = await Promise.all([update('busy'), update('busy')]); // as after a reload of the page
   expect(answers).toEqual(Array(2).fill({ success: true, newBuild: 232, alreadyLatest: false }));
   expect([await buildOf('busy'), jarOf('busy').equals(before), downloads() - earlier]).toEqual([

@@ -1,6 +1,8 @@
+import { readContentRecord } from '#node/content-record';
 import { FailureError, withServiceName } from '#node/failure';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { SingleFlight } from '#node/single-flight';
+import type { ServerRecord } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
 import {
   checkFolderTakesChanges,
@@ -19,6 +21,12 @@ async function newestBuildOf(version: string): Promise<number> {
   });
   if (!newest) throw new Error(`No Paper builds found for version ${version}`);
   return newest.build;
+}
+
+/** Whether a build is in the folder. One that was chosen in the settings arrives only at the next start. */
+async function hasBuild({ serverPath = '', version }: ServerRecord, build: number): Promise<boolean> {
+  const jar = (await readContentRecord(serverPath)).jars.find(({ path }) => path === 'server.jar');
+  return !jar || (jar.gameVersion === version?.trim() && jar.versionId === String(build));
 }
 
 const updates = new SingleFlight<string, PaperUpdate>();
@@ -43,7 +51,9 @@ async function updatePaper(serverId: string): Promise<PaperUpdate> {
   const version = server.version?.trim();
   if (!version) throw new Error('Paper version not set for server');
   const newBuild = await newestBuildOf(version);
-  if (server.paperBuild === newBuild) return { success: true, newBuild, alreadyLatest: true };
+  if (server.paperBuild === newBuild && (await hasBuild(server, newBuild))) {
+    return { success: true, newBuild, alreadyLatest: true };
+  }
 
   await checkFolderTakesChanges(server);
   const build = { version, paperBuild: newBuild };
@@ -53,7 +63,10 @@ async function updatePaper(serverId: string): Promise<PaperUpdate> {
     withIdleFolderLock(server, { isServerActive }, async () => {
       const service = await getOrSpawnMcConnectionForServerId(serverId);
       await askService(service, 'POST /update', { body: { serverType: 'paper', ...build } });
-      await updateServerInList(serverId, { paperBuild: newBuild });
+      // The user may have chosen another version during the download.
+      await updateServerInList(serverId, (now) =>
+        now.version?.trim() === version ? { paperBuild: newBuild } : {},
+      );
     }),
   );
   console.log(`[Paper] Server ${serverId} was updated to build ${newBuild}`);

@@ -547,3 +547,14 @@ it('sends console commands, and treats "stop" as a requested stop', async () => 
   expect(setup.runtime.isServerActive('commanded')).toBe(false);
   expect(await command('list')).toEqual({ success: true, sent: false });
 });
+
+it('does not restart a server that an operator has stopped in the game', async () => {
+  await setup.addServer('operated', { autoRestartOnCrash: true });
+  await setup.runtime.startExistingServer('operated');
+  const line = '[12:34:56] [Server thread/INFO]: [Mara: Stopping the server]\n';
+  await setup.runtime.sendCommand('operated', `write ${Buffer.from(line).toString('hex')}`);
+  await setup.runtime.sendCommand('operated', 'stop');
+  await becomes('operated', 'offline');
+  expect(lastEnd('operated')).toMatchObject({ how: 'stopped' });
+  expect(setup.runtime.isServerActive('operated')).toBe(false);
+});

@@ -68,6 +68,8 @@ export class Run {
   wasOnline = false;
   /** The user or a task requested the stop, so the end is not a crash. */
   isStopWanted = false;
+  /** An operator entered "stop" in the game. */
+  isStoppedInGame = false;
   /** Stopped for work on the folder, after which the server starts again. */
   isPaused = false;
   /** Skips the "on stop" tasks. */

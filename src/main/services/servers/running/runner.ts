@@ -375,7 +375,7 @@ export class ServerRunner {
   }
 
   async #shouldRestart(run: Run): Promise<boolean> {
-    if (!run.wasOnline) return false;
+    if (!run.wasOnline || run.isStoppedInGame) return false;
     const server = await getServerRecord(this.serverId).catch(() => undefined);
     if (run.isStopWanted || application.isQuiting || !server?.autoRestartOnCrash) return false;
     const restarts = admitCrashRestart(this.#crashRestarts, Date.now());

@@ -1,6 +1,6 @@
 /* The scheduled tasks of servers, which run at a time, at a start or stop, or when the last player leaves. */
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
+import { FailureError, failureOf } from '#node/failure';
 import { changedTask, normalizeCommands, planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, listen, sendToWindow } from '../../../channels';
@@ -96,10 +96,12 @@ export function registerTaskHandlers(): void {
   listen('SUBSCRIBE_SCHEDULER', async ({ window }, { serverId }) => {
     if (!serverId) return;
     subscribers.add(serverId, window);
-    await taskListOf(serverId)
-      .read()
-      .catch(() => {}); // the window then gets the tasks in memory
-    sendTasks(serverId);
+    try {
+      await taskListOf(serverId).read();
+      sendTasks(serverId);
+    } catch (error) {
+      sendToWindow(window, 'SCHEDULER_TASKS_UPDATED', { serverId, tasks: [], failure: failureOf(error) });
+    }
   });
   listen('UNSUBSCRIBE_SCHEDULER', ({ window }, { serverId }) => {
     if (serverId) subscribers.remove(serverId, window);

@@ -1,14 +1,16 @@
+import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { SerialQueue } from '#node/serial-queue';
 import { WallClock } from '#node/wall-clock';
 import { dueTime, planTask, type ScheduledTask, type TaskEvent } from '#shared/rules/scheduled-tasks';
 import { application } from '../../../application';
-import { getServerRecord } from '../list';
+import { getServerRecord, isServerFolderLocked } from '../list';
 import { runTaskSteps } from './steps';
 import { TaskList } from './task-list';
 
 /** Smaller changes of the system clock are automatic corrections. */
 const CLOCK_SET_BACK_MS = 60_000;
+const CHECK_MS = 250;
 
 interface ServerTasks {
   readonly list: TaskList;
@@ -71,7 +73,11 @@ async function run(server: ServerTasks, taskId: string, due: number): Promise<vo
   const { list, queue, underWay } = server;
   underWay.add(taskId);
   try {
-    await queue.run(() => execute(list, taskId, { due }));
+    await queue.run(async () => {
+      // The server cannot start during a move or a restore.
+      while (isServerFolderLocked(list.serverId)) await abortableSleep(CHECK_MS);
+      await execute(list, taskId, { due });
+    });
   } catch (error) {
     console.error(`[Scheduler] Error in queued execution for ${list.serverId}:`, messageOf(error));
   } finally {

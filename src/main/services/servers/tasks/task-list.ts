@@ -17,6 +17,8 @@ const parse = (read: unknown): Tasks | undefined =>
 export class TaskList {
   tasks: Tasks = [];
   readonly #queue = new SerialQueue();
+  /** The ids of tasks whose last run is not saved yet, for example because the drive was full or disconnected. */
+  readonly #unsaved = new Set<string>();
   #isRead = false;
 
   constructor(
@@ -33,7 +35,7 @@ export class TaskList {
   /** Reads the file again, and notifies the listener only after a change. */
   reload(): Promise<void> {
     return this.#queue.run(async () => {
-      const found = (await this.#readFile()) ?? (await this.#writeBack());
+      const found = this.#withUnsavedRuns((await this.#readFile()) ?? (await this.#writeBack()));
       this.#isRead = true;
       if (JSON.stringify(found) === JSON.stringify(this.tasks)) return;
       this.#take(found.map((task) => planTask(task, Date.now())));
@@ -56,6 +58,7 @@ export class TaskList {
     return this.#queue.run(async () => {
       const changed = await this.#store(changeAll).catch((error) => {
         console.error(`Failed to save scheduled tasks for ${this.serverId}:`, messageOf(error));
+        this.#unsaved.add(taskId);
         return changeAll(this.tasks);
       });
       this.#take(changed);
@@ -65,6 +68,14 @@ export class TaskList {
   #take(tasks: Tasks): void {
     this.tasks = tasks;
     this.changed(this);
+  }
+
+  /** Otherwise a task that runs once would run again. */
+  #withUnsavedRuns(tasks: Tasks): Tasks {
+    return tasks.map((task) => {
+      const ran = this.#unsaved.has(task.id) && this.tasks.find(({ id }) => id === task.id);
+      return ran ? { ...task, enabled: task.enabled && ran.enabled, lastRun: ran.lastRun } : task;
+    });
   }
 
   async #folder(): Promise<string> {
@@ -103,6 +114,10 @@ export class TaskList {
       initial: () => this.tasks, // damaged or lost since it was read
       space: 2,
     });
-    return file.update(change).catch(withFullDriveName(folder));
+    const stored = await file
+      .update((tasks) => change(this.#withUnsavedRuns(tasks)))
+      .catch(withFullDriveName(folder));
+    this.#unsaved.clear();
+    return stored;
   }
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
@@ -103,6 +103,35 @@ it('keeps a change made during a run, and stops a deleted task', async () => {
   await new Promise((resolve) => setTimeout(resolve, 3500));
   expect(consoleOf('changed')).not.toContain('more two');
   expect(stored(folder)).toHaveLength(1);
+});
+
+it('runs a task once, after a restore or although its drive was disconnected', async () => {
+  const folder = await setup.addServer('once');
+  const taskId = await add('once', { repeatType: 'once', commands: '!start', ...soon(2), date: '' });
+  // The task is due while the folder is locked.
+  const untilDue = () => new Promise((resolve) => setTimeout(resolve, 2500));
+  await setup.list.withFolderLock(await setup.list.findServer('once'), untilDue, 'serverBeingRestored');
+  await setup.page.until(() => setup.page.statuses('once').at(-1) === 'online');
+  await setup.runtime.stopExistingServer('once', { waitForFullState: true });
+
+  const updates = { ...soon(2), date: '', enabled: true };
+  await ask('update-scheduled-task', { serverId: 'once', taskId, updates });
+  renameSync(folder, `${folder}-away`);
+  await vi.waitFor(async () => expect(await tasksOf('once')).toMatchObject([{ enabled: false }]), 10_000);
+  renameSync(`${folder}-away`, folder);
+  expect(stored(folder)).toMatchObject([{ enabled: true }]);
+  await add('once', { name: 'Second', commands: 'say hi' });
+  expect(stored(folder)).toMatchObject([{ enabled: false }, { name: 'Second' }]);
+});
+
+it('says that the tasks are unknown while the folder of a server is missing', async () => {
+  const folder = await setup.addServer('away');
+  renameSync(folder, `${folder}-away`);
+  const { receiveFromPage } = await import('../../../channels');
+  const args = [{ serverId: 'away' }];
+  await receiveFromPage(setup.page.window, { kind: 'message', channel: 'SUBSCRIBE_SCHEDULER', args });
+  const heard = () => setup.page.received<{ serverId: string }>('SCHEDULER_TASKS_UPDATED').at(-1);
+  await vi.waitFor(() => expect(heard()).toMatchObject({ failure: { code: 'serverFolderMissing' } }));
 });
 
 it('loads external changes, and saves a damaged file under another name before writing', async () => {

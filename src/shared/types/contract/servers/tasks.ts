@@ -1,4 +1,5 @@
 import type { ScheduledTask } from '../../../rules/scheduled-tasks';
+import type { Failure } from '../../../texts/failures';
 import type { Request } from '../request';
 
 interface OneTask {
@@ -21,7 +22,14 @@ export interface TaskRequests {
 /** An event whose channel has no key in `IPC_CHANNELS`. */
 export interface TaskPlainEvents {
   /** All tasks of a server, sent after each change and to each new subscriber. */
-  SCHEDULER_TASKS_UPDATED: [update: { readonly serverId: string; readonly tasks: readonly ScheduledTask[] }];
+  SCHEDULER_TASKS_UPDATED: [
+    update: {
+      readonly serverId: string;
+      readonly tasks: readonly ScheduledTask[];
+      /** Why the tasks are unknown. */
+      readonly failure?: Failure;
+    },
+  ];
 }
 
 /** Messages whose channels have no keys in `IPC_CHANNELS`. */

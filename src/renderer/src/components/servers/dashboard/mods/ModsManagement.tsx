@@ -4,12 +4,14 @@ import type { ContentSide } from '#shared/rules/content-fit';
 import { contentOf } from '#shared/rules/installed-content';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import { useFolderReturns } from '../../../../hooks/useFolderReturns';
+import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useFileDrop } from '../../../content/search/jar-files';
 import { ModSearchDialog } from '../../../content/search/ModSearchDialog';
 import { Button } from '../../../ui/Button';
 import { EmptyState } from '../../../ui/EmptyState';
+import { FailedState } from '../../../ui/FailedState';
 import { Input } from '../../../ui/Input';
 import { ScrollArea } from '../../../ui/ScrollArea';
 import { TabPage } from '../../../ui/TabPage';
@@ -24,10 +26,12 @@ import { useModRemoval } from './useModRemoval';
 import { useModSwitch } from './useModSwitch';
 
 /**
- * Makes the host scan the folder. Returns whether the scan is running, and which jars belong to a modpack.
+ * Makes the host scan the folder. Returns whether the scan is running, why it failed, and which jars belong to a
+ * modpack.
  */
 function useFolderScan(serverId: string) {
   const [isScanning, setIsScanning] = useState(true);
+  const [problem, setProblem] = useState<unknown>();
   const [packJars, setPackJars] = useState<readonly string[]>([]);
   const folderReturns = useFolderReturns(serverId);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a folder that is back is scanned again.
@@ -36,7 +40,9 @@ function useFolderScan(serverId: string) {
     setPackJars([]);
     const scan = async () => {
       const answer = await host().syncServerModFiles(serverId);
-      if (isWanted && answer.success) setPackJars(answer.packJars);
+      if (!isWanted) return;
+      setProblem(answer.success ? undefined : answer);
+      if (answer.success) setPackJars(answer.packJars);
     };
     const end = () => setIsScanning(false);
     scan().then(end, end);
@@ -44,7 +50,7 @@ function useFolderScan(serverId: string) {
       isWanted = false;
     };
   }, [serverId, folderReturns]);
-  return { isScanning, packJars };
+  return { isScanning, problem, packJars };
 }
 
 /** The tab's texts for mods and plugins. */
@@ -81,7 +87,7 @@ export function ModsManagement({ server }: TabProps) {
   const [side, setSide] = useState<ContentSide>(kind ? 'server' : 'client');
   const [query, setQuery] = useState('');
   const [isSearching, setIsSearching] = useState(false);
-  const { isScanning, packJars } = useFolderScan(server.id);
+  const { isScanning, problem, packJars } = useFolderScan(server.id);
   const installing = useInstallingMods(server.id);
   const { isOver, dropTarget } = useFileDrop((files) => void importDroppedFiles(server, files));
   const { toggle, question } = useModSwitch(server);
@@ -156,6 +162,12 @@ export function ModsManagement({ server }: TabProps) {
                 <ScrollArea fade className="h-full">
                   <ModCards server={server} side={side} removal={removal} onToggle={toggle} />
                 </ScrollArea>
+              ) : problem && side === 'server' && !query.trim() ? (
+                <FailedState
+                  className="h-full"
+                  title={t('common.error')}
+                  description={failureText(problem)}
+                />
               ) : (
                 <EmptyState
                   className="h-full"

@@ -7,9 +7,11 @@ import { TaskCreationForm } from './TaskCreationForm';
 import { TaskList } from './TaskList';
 
 const TASKS: Parameters<typeof useLiveList<ScheduledTask>>[1] = {
-  subscribe: (serverId, take) =>
-    host().ipc.on('SCHEDULER_TASKS_UPDATED', (update) => {
-      if (update.serverId === serverId) take(update.tasks);
+  subscribe: (serverId, take, refuse) =>
+    host().ipc.on('SCHEDULER_TASKS_UPDATED', ({ failure, ...update }) => {
+      if (update.serverId !== serverId) return;
+      if (failure) refuse({ failure });
+      else take(update.tasks);
     }),
   begin: async (serverId) => {
     host().ipc.send('SUBSCRIBE_SCHEDULER', { serverId });
@@ -20,11 +22,11 @@ const TASKS: Parameters<typeof useLiveList<ScheduledTask>>[1] = {
 
 /** The Tasks tab: scheduled tasks of the server. */
 export function SchedulerManagement({ server }: TabProps) {
-  const { items } = useLiveList(server.id, TASKS);
+  const tasks = useLiveList(server.id, TASKS);
   const [form, setForm] = useState<{ readonly task?: ScheduledTask }>();
   return form ? (
     <TaskCreationForm serverId={server.id} task={form.task} onClose={() => setForm(undefined)} />
   ) : (
-    <TaskList serverId={server.id} tasks={items} onEdit={(task) => setForm({ task })} />
+    <TaskList serverId={server.id} tasks={tasks} onEdit={(task) => setForm({ task })} />
   );
 }

@@ -3,7 +3,8 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
 import { useDialogWork } from '../../../../hooks/useDialogWork';
-import { toastFailure } from '../../../../lib/failure-text';
+import type { LiveList } from '../../../../hooks/useLiveList';
+import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Badge } from '../../../ui/Badge';
@@ -11,6 +12,7 @@ import { Button } from '../../../ui/Button';
 import { Card } from '../../../ui/Card';
 import { Dialog } from '../../../ui/Dialog';
 import { EmptyState } from '../../../ui/EmptyState';
+import { FailedState } from '../../../ui/FailedState';
 import { IconButton } from '../../../ui/IconButton';
 import { LoadingState } from '../../../ui/LoadingState';
 import { Table } from '../../../ui/Table';
@@ -20,13 +22,12 @@ import { repeatKindOf } from './repeat-kinds';
 
 interface Props {
   readonly serverId: string;
-  /** Undefined until the host has sent them. */
-  readonly tasks: readonly ScheduledTask[] | undefined;
+  readonly tasks: LiveList<ScheduledTask>;
   /** Called without a task to create a new one. */
   readonly onEdit: (task?: ScheduledTask) => void;
 }
 
-export function TaskList({ serverId, tasks, onEdit }: Props) {
+export function TaskList({ serverId, tasks: { items: tasks, problem, retry }, onEdit }: Props) {
   const { t, language } = useTranslation('dashboard');
   const { intervalText } = useTimeUnits();
   const [taskToDelete, setTaskToDelete] = useState<ScheduledTask>();
@@ -111,7 +112,9 @@ export function TaskList({ serverId, tasks, onEdit }: Props) {
         </Button>
       }
     >
-      {!tasks ? (
+      {problem ? (
+        <FailedState title={t('common.error')} description={failureText(problem)} onRetry={retry} />
+      ) : !tasks ? (
         <LoadingState />
       ) : tasks.length === 0 ? (
         <EmptyState title={t('scheduler.empty.title')} description={t('scheduler.empty.description')} />
