@@ -138,3 +138,12 @@ it('asks the dashboard before leaving it', async () => {
   expect(leave, 'the guard leaves when the user has decided').toHaveBeenCalledTimes(2);
   expect(guard).toHaveBeenCalledWith(leave);
 });
+
+it('forgets the data of a tunnel account that is no longer linked', async () => {
+  vi.resetModules();
+  const { useTunnelsStore } = await import('./useTunnelsStore');
+  const { setTunnels } = useTunnelsStore.getState();
+  setTunnels([], { agentId: 'a', accountStatus: 'ready', tcpAlloc: { allowed: 4, claimed: 4 } });
+  setTunnels([], { accountStatus: 'unlinked' });
+  expect(useTunnelsStore.getState().meta).toEqual({ accountStatus: 'unlinked' });
+});

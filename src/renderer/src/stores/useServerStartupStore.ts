@@ -189,9 +189,10 @@ const batches = new Map<string, StartupConsoleMessage[]>();
 let lineCount = 0;
 
 /** Consoles of finished servers also arrive here while a screen follows them. */
-function addConsoleMessages(serverId: string, texts: readonly string[], phrase?: ConsolePhrase): void {
+function addConsoleMessages(serverId: string, message: string, phrase?: ConsolePhrase): void {
   if (useServerStartupStore.getState().installations.get(serverId)?.phase !== 'running') return;
   const batch = batches.get(serverId) ?? [];
+  const texts = phrase ? [message] : physicalLines(message);
   for (const text of texts) batch.push({ id: lineCount++, text, phrase });
   if (batches.size === 0) setTimeout(flushBatches, BATCH_MS);
   batches.set(serverId, batch);
@@ -238,13 +239,13 @@ function listen(): void {
   isListening = true;
   const { ipc } = host();
   ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, ({ serverId, ...news }) => {
-    if (news.kind === 'console') addConsoleMessages(serverId, [news.message], news.phrase);
+    if (news.kind === 'console') addConsoleMessages(serverId, news.message, news.phrase);
     else if (news.kind !== 'known') changeRunning(serverId, (install) => withCreationProgress(install, news));
   });
   ipc.on(IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, (output) => {
     if (!('message' in output)) return;
     const { serverId, message, phrase } = output;
-    addConsoleMessages(serverId, phrase ? [message] : physicalLines(message), phrase);
+    addConsoleMessages(serverId, message, phrase);
     const [progress] = WORLD_PROGRESS.exec(output.message) ?? [];
     if (progress) changeRunning(output.serverId, (install) => withDetails(install, progress, WORLD_STAGE));
   });

@@ -2,8 +2,8 @@ interface Store {
   subscribe(listener: () => void): () => void;
 }
 
-/** Resolves with true when the condition holds for a store, or with false after `timeoutMs`. */
-export function waitForStore(store: Store, isTrue: () => boolean, timeoutMs: number): Promise<boolean> {
+/** Resolves with true when the condition holds for a store, or with false after `timeoutMs`, if it is given. */
+export function waitForStore(store: Store, isTrue: () => boolean, timeoutMs?: number): Promise<boolean> {
   if (isTrue()) return Promise.resolve(true);
   return new Promise((resolve) => {
     const answer = (outcome: boolean) => {
@@ -11,7 +11,7 @@ export function waitForStore(store: Store, isTrue: () => boolean, timeoutMs: num
       unfollow();
       resolve(outcome);
     };
-    const timer = setTimeout(() => answer(false), timeoutMs);
+    const timer = timeoutMs === undefined ? undefined : setTimeout(() => answer(false), timeoutMs);
     const unfollow = store.subscribe(() => isTrue() && answer(true));
   });
 }

@@ -12,6 +12,9 @@ export function setBroadcastRendererWindow(window: ShellWindow | undefined): voi
   rendererWindow = window;
 }
 
+/** Whether a window is open that receives change events. */
+export const isRendererOpen = (): boolean => rendererWindow?.destroyed === false;
+
 /** Sends a change event to the window. Never throws, so that services can call it whether or not a window is open. */
 export function sendToRenderer<Channel extends EventChannel>(
   channel: Channel,

@@ -301,7 +301,7 @@ it('links an account with a code, and keeps the old key when the new agent does 
   expect(full).toMatchObject({ success: true, agent_over_limit: true, agent_secret_key: expect.any(String) });
   expect(await run.ask('link-agent-to-vezorivarive', { agentSecretKey: 'made-up' })).toMatchObject({
     success: false,
-    failure: { code: expect.any(String) },
+    failure: { code: 'tunnelKeyRejected' },
   });
   writeFileSync(file('broken'), '#!/bin/sh\necho The disk of the agent is full >&2\nexit 1\n');
   vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', file('broken'));
@@ -368,7 +368,11 @@ it('stays unlinked after a restart, and links again in the browser where guests 
   expect(first.meta().accountStatus).toBe('unlinked');
   expect(existsSync(file('playit_unlinked'))).toBe(false);
   expect(await first.ask('link-playit-account', {})).toMatchObject({ success: true });
-  expect(first.meta()).toMatchObject({ accountStatus: 'ready', connectionState: 'online' });
+  expect(first.meta()).toMatchObject({
+    accountStatus: 'ready',
+    connectionState: 'online',
+    tcpAlloc: { claimed: 0 },
+  });
 
   const [unlinked, second] = await Promise.all([
     first.ask('unlink-playit-account'),
@@ -378,6 +382,7 @@ it('stays unlinked after a restart, and links again in the browser where guests 
     { success: true },
     { success: true, message: 'Unlink operation already in progress' },
   ]);
+  expect(first.meta().tcpAlloc).toBeUndefined();
   expect(await first.ask('unlink-playit-account')).toEqual({ success: true, alreadyUnlinked: true });
   expect(['playit_agent_key', 'playit_agent_key.previous'].map(read)).toEqual([undefined, undefined]);
   expect(await first.ask('login-guest')).toContain('not linked');

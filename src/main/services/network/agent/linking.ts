@@ -7,7 +7,7 @@ import type { FailureCode } from '#shared/texts/failures';
 import type { AccountLink, AccountUnlink, KeyInstallation } from '#shared/types/contract/network/tunnels';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
-import { classifyPlayitError, PlayitApiService } from '../tunnel-service';
+import { classifyPlayitError, PlayitApiError, PlayitApiService } from '../tunnel-service';
 import {
   fetchAgentData,
   getAgentId,
@@ -29,7 +29,7 @@ const changes = new SerialQueue();
 const toFailureAnswer = (error: unknown, before = '') => ({
   success: false as const,
   message: before + messageOf(error),
-  failure: failureOf(error),
+  failure: error instanceof PlayitApiError ? classifyPlayitError(error).failure : failureOf(error),
 });
 
 /** Asks the service with a key that may not be the one in use. */

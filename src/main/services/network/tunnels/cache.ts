@@ -77,11 +77,12 @@ const waitingForAgent = new Set<() => void>();
 export const whenAgentIsKnown = (): Promise<void> =>
   agentId === null ? new Promise((resolve) => waitingForAgent.add(resolve)) : Promise.resolve();
 
-/** Sets the agent's id. The tunnels of a previous agent are removed. */
+/** Sets the agent's id. The tunnels and quotas of a previous agent are removed. */
 export function setAgentId(id: string | null): void {
   if (id === agentId) return;
   const hadAnother = agentId !== null;
   agentId = id;
+  if (hadAnother) meta = { ...meta, tcpAlloc: undefined, udpAlloc: undefined };
   if (id !== null) {
     for (const resolve of waitingForAgent) resolve();
     waitingForAgent.clear();

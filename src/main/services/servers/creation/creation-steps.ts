@@ -29,6 +29,7 @@ import {
   versionPlayed,
 } from '../running';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../versions';
+import { isWorldHardcoreIn } from '../worlds';
 import { classifyServerError } from './errors';
 import {
   buildMcCreateBody,
@@ -140,12 +141,15 @@ export async function writeSettings(creation: Creation): Promise<void> {
   await checkFolderIsBegun(server.serverPath);
   creation.port = await claimPortForNewServer(server);
   const text = await readServerProperties(server.serverPath);
-  const { motd } = parseServerPropertiesRobust(text, server.serverType).properties;
+  const { motd, hardcore } = parseServerPropertiesRobust(text, server.serverType).properties;
+  // The game would add "false" at its first start, which later starts write to the world.
+  const isHardcore = hardcore === undefined && (await isWorldHardcoreIn(server.serverPath));
   await updateServerProperties(server, {
     ...portProperties(server.serverType, creation.port),
     ...(isUsualMotd(String(motd ?? '')) && nameProperties(server)),
     ...(config.gamemode && { gamemode: valueForGame('gamemode', gameModeOf(config), server.version) }),
     ...(config.forceGamemode && { 'force-gamemode': true }),
+    ...(isHardcore && { hardcore: true }),
   });
 }
 

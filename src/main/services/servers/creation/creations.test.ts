@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import type { WizardConfig } from '#shared/types/wizard-config';
+import { javaWorldFiles, putFiles } from '../../../../../sandbox/worlds';
 import { zipOf } from '../../../../../sandbox/zip';
 import { setUpCreations } from './testing/setup';
 
@@ -75,6 +76,9 @@ it('creates servers of many types at the same time, each running, listed and wit
       serverType: 'fabric',
       selectedFabricLoaderVersion: '0.17.3',
       selectedFabricInstallerVersion: '1.0.3',
+      importedWorld: true,
+      worldName: 'Hard Times',
+      worldPath: putFiles(setup.place('Hard Times'), javaWorldFiles({ hardcore: true })),
     },
     quilt: {
       serverType: 'quilt',
@@ -109,6 +113,7 @@ it('creates servers of many types at the same time, each running, listed and wit
     await expect.poll(() => setup.traces(id)).toEqual(['folder', 'record', 'process']);
   }
   expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
+  expect(propertiesOf('fabric')).toMatch(/^hardcore=true$/m);
   // Current Bedrock clients connect only with NetherNet, which needs a port per player and the public address.
   expect(propertiesOf('bedrock')).toMatch(
     /^server-udp-ports=203\.0\.113\.9:(\d+-\d+):\1$[\s\S]*^transport=nethernet$/m,
@@ -275,6 +280,12 @@ it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id:
     () => setup.outside.java.behave({ refuse: 503 }),
   ],
   ['version_not_found', 'there is no such version', { selectedMinecraftVersion: '1.99' }, () => {}],
+  [
+    'world_not_found',
+    'the chosen archive of a world is gone',
+    { serverType: 'bedrock', importedWorld: true, worldName: 'Town', worldPath: '/gone/Town.mcworld' },
+    () => {},
+  ],
   [
     'process_terminated',
     'its service is killed',

@@ -8,7 +8,7 @@ import type {
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { Result } from '#shared/types/result';
 import { application } from '../../../application';
-import { sendToRenderer } from '../../app/broadcast';
+import { isRendererOpen, sendToRenderer } from '../../app/broadcast';
 import { holdCurseForgeFiles } from '../../content/curseforge';
 import { getServerListSnapshot, getServerRecord, readServerList } from '../list';
 import { isServerActive, stopExistingServer } from '../running';
@@ -31,11 +31,14 @@ interface KnownCreation {
   state: 'running' | 'failed' | 'ready';
 }
 
-/** By server id: running creations, and ended ones with a failure that the user has not dealt with yet. */
+/**
+ * By server id: running creations, failed ones that the user has not dealt with yet, and finished ones with a failure
+ * that no page has shown yet.
+ */
 const creations = new Map<string, KnownCreation>();
 
 /** Forgets an ended creation, because the user has dealt with its failure. */
-export function forgetCreation(serverId: string): void {
+function forgetCreation(serverId: string): void {
   creations.get(serverId)?.releaseFiles();
   creations.delete(serverId);
 }
@@ -55,6 +58,7 @@ export async function followCreation(serverId: string): Promise<Outcome> {
   const known = creations.get(serverId);
   if (!known) throw new FailureError('serverNotFound', { serverId });
   known.progress.resend();
+  if (known.state === 'ready') forgetCreation(serverId);
   return known.outcome;
 }
 
@@ -109,7 +113,7 @@ export function createServer(
     } finally {
       creation.state = end?.success ? 'ready' : 'failed';
       if (end?.success) releaseFiles();
-      const isDone = signal.aborted || (end?.success && !end.value.tunnelFailure);
+      const isDone = signal.aborted || (end?.success && (!end.value.tunnelFailure || isRendererOpen()));
       if (isDone && creations.get(serverId) === creation) forgetCreation(serverId);
     }
   };

@@ -65,6 +65,7 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   contentNotDownloaded: 'download_error',
   fileNameTaken: 'mod_conflict_error',
   worldInUse: 'world_in_use',
+  worldNotThere: 'world_not_found',
   worldPartElsewhere: 'world_not_found',
   packNotThere: 'missing_file',
   ownJarNotThere: 'missing_file',
@@ -144,6 +145,8 @@ export async function explainStart(creation: Attempt, cause: unknown): Promise<A
     ...(await buildServerErrorProps({ server, logLines, rawError })),
     error_info: { ...error_info, ...(hasScriptFailed && { hasScriptFailed }), neededJava },
   };
-  const error = { ...ServerSetupErrors.serverStartFailed(context, cause), failure };
+  const needs: Failure | undefined =
+    neededJava === undefined ? undefined : { code: 'newServerNeedsJava', values: { java: neededJava } };
+  const error = { ...ServerSetupErrors.serverStartFailed(context, cause), failure: failure ?? needs };
   return error_info.primaryCategory === 'unknown' ? { ...error, userMessage: rawError } : error;
 }

@@ -10,7 +10,7 @@ import { folderJournal } from '../folders';
 import { findServer, onServerListChange } from '../list';
 import { getAvailablePort, startExistingServer } from '../running';
 import type { Creation } from './creation-steps';
-import { cancelCreation, createServer, followCreation, forgetCreation } from './creations';
+import { cancelCreation, createServer, followCreation } from './creations';
 import { explainStart } from './explain';
 import { registerPropertiesChannels } from './properties-channels';
 import { foldersOf } from './server-folder';
@@ -64,15 +64,10 @@ async function startAndExplain(serverId: string): Promise<Result<{ readonly mess
 export function registerMinecraftHandlers({ workflow, preparation }: CreationParts): void {
   wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request, workflow));
   wrapIpc(IPC_CHANNELS.WIZARD_FOLLOW_CREATION, (_event, { serverId }) => followCreation(serverId));
-  handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, async (_event, request) => {
-    const answer = await retryTunnels(request);
-    if (answer.success && !answer.tunnelFailure) forgetCreation(request.serverId);
-    return answer;
-  });
+  handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, (_event, request) => retryTunnels(request));
   wrapIpc(IPC_CHANNELS.SERVER_PREPARE_FILES, (_event, request) => createServer(request, preparation));
   wrapIpc(IPC_CHANNELS.SERVER_START, (_event, { serverId }) => startAndExplain(serverId));
   wrapIpc(IPC_CHANNELS.WIZARD_CONTINUE_WITHOUT_TUNNEL, async (_event, { serverId }) => {
-    forgetCreation(serverId);
     await findServer(serverId);
     await noteMissingTunnels(serverId, undefined);
     return success({ serverId });

@@ -1,11 +1,11 @@
 import { FAILURES, type Failure } from '#shared/texts/failures';
 import { formatPhrase } from '#shared/texts/phrase';
-import { formatStage, type Stage, stageOf } from '#shared/texts/stages';
+import { formatStage, type Stage } from '#shared/texts/stages';
 import type { CreationNews } from '#shared/types/contract/servers/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { AppError } from '#shared/types/result';
 import { sendToRenderer } from '../../app/broadcast';
-import { getLogCacheForServer } from '../live';
+import { getConsoleLines } from '../live';
 
 /**
  * Whether a progress text is shown only until the next one. The console keeps a download only at each quarter, and one of
@@ -70,8 +70,8 @@ export class CreationProgress {
   /** Sends all progress again, for a reloaded window. */
   resend(): void {
     for (const news of [...this.#steps, ...this.#lines]) this.#send(news);
-    for (const message of getLogCacheForServer(this.serverId)) {
-      this.#send({ kind: 'console', message, phrase: stageOf('said', { text: message }) });
+    for (const { text: message, phrase } of getConsoleLines(this.serverId)) {
+      this.#send({ kind: 'console', message, phrase });
     }
     if (this.#detail) this.#send(this.#detail);
   }

@@ -28,6 +28,9 @@ it('a new server runs without a tunnel after a failure, and gets one with a retr
     success: true,
     value: { tunnelFailure: { code: 'tunnelLimitReached' } },
   });
+  const { length } = setup.updates();
+  setup.creation.broadcastCreations(); // a reloaded page must not report the failure again
+  expect(setup.updates()).toHaveLength(length);
   expect(await setup.retryTunnels(request)).toMatchObject({ success: false });
   const goOn = (serverId: string) => setup.ask('wizard-continue-without-tunnel', { serverId });
   const missing = async () => (await setup.list.getServerRecord('late'))?.missingTunnels?.reason.code;

@@ -2,7 +2,9 @@ import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { FailureError } from '#node/failure';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { checkJar } from '#node/jar-identity';
+import { exists } from '#node/paths';
 import { replaceWithCopy } from '#node/safe-file';
 import { isJar } from '#shared/rules/file-names';
 import { serverKindOf } from '#shared/rules/server-kinds';
@@ -15,7 +17,10 @@ const fileNameOf = ({ name }: CustomJarFile) => basename(name.replaceAll('\\', '
 
 /** Checks that the chosen local files still exist before the downloads begin. */
 export async function checkUserFiles({ config }: Creation): Promise<void> {
-  const { modpackPath, customJarFiles = [] } = config;
+  const { modpackPath, customJarFiles = [], importedWorld, worldPath: world } = config;
+  if (importedWorld && world && !(await withFolderTimeout(world, () => exists(world)))) {
+    throw new FailureError('worldNotThere', { path: world });
+  }
   const pack = modpackPath?.trim();
   if (pack) {
     await access(pack, constants.R_OK).catch((cause) => {

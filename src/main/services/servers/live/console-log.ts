@@ -45,12 +45,16 @@ export function addLogLineListener(serverId: string, listener: (line: string) =>
 }
 
 /** The last console lines of a server, also of a stopped one. */
+export const getConsoleLines = (serverId: string): readonly ConsoleLine[] =>
+  serverLogCache.get(serverId) ?? [];
+
+/** The texts of these lines. */
 export const getLogCacheForServer = (serverId: string): readonly string[] =>
-  (serverLogCache.get(serverId) ?? []).map(({ text }) => text);
+  getConsoleLines(serverId).map(({ text }) => text);
 
 const phrasesOf = (serverId: string): Readonly<Record<string, ConsolePhrase>> =>
   Object.fromEntries(
-    (serverLogCache.get(serverId) ?? []).flatMap(({ text, phrase }) => (phrase ? [[text, phrase]] : [])),
+    getConsoleLines(serverId).flatMap(({ text, phrase }) => (phrase ? [[text, phrase]] : [])),
   );
 
 /** Restores the console lines from an earlier run of the application, unless there are newer ones. */

@@ -15,6 +15,7 @@ export {
   addLogLineListener,
   addLogLineToCache,
   clearLogCacheForServer,
+  getConsoleLines,
   getLogCacheForServer,
   showWarningInConsole,
 } from './console-log';

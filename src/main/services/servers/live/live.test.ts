@@ -234,6 +234,7 @@ it('follows the files of a server again whenever its drive is connected', async 
   const unplugged = `${dir}-unplugged`;
   await rename(dir, unplugged);
   await live.startWatchers(serverId);
+  expect(await page.ask('subscribe-player-data', serverId)).toMatchObject({ success: false });
   for (const times of [1, 2]) {
     expect(existsSync(dir)).toBe(false);
     await rename(unplugged, dir);

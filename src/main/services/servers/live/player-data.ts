@@ -1,10 +1,11 @@
 import { join } from 'node:path';
+import { refusalOf } from '#node/failure';
 import { readGameText } from '#node/game-text';
 import { nextBanEnd } from '#shared/rules/bans';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
-import { getServerRecord, isBedrockServerId } from '../list';
+import { checkServerFolder, getServerRecord, isBedrockServerId } from '../list';
 import {
   PLAYER_LISTS,
   type PlayerList,
@@ -96,14 +97,16 @@ export function removePlayerFromCache(serverId: string, key: string): void {
 }
 
 export function registerPlayerDataSubscriptionHandlers(): void {
-  handle(IPC_CHANNELS.SUBSCRIBE_PLAYER_DATA, ({ window }, serverId) => {
+  handle(IPC_CHANNELS.SUBSCRIBE_PLAYER_DATA, async ({ window }, serverId) => {
     if (!serverId) return { success: false, error: 'Missing serverId' };
     subscribers.add(serverId, window);
     try {
+      const server = playerDataCache.has(serverId) ? undefined : await getServerRecord(serverId);
+      if (server) await checkServerFolder(server); // the players of a missing folder are unknown
       broadcastToSubscribers(serverId);
       return { success: true };
-    } catch {
-      return { success: false, error: 'Failed to hydrate player data' };
+    } catch (error) {
+      return refusalOf(error);
     }
   });
   handle(IPC_CHANNELS.UNSUBSCRIBE_PLAYER_DATA, ({ window }, serverId) => {

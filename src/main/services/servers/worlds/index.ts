@@ -15,7 +15,7 @@ import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
 import { checkJavaWorld } from './java-world';
 import { getAvailableBedrockWorlds, getAvailableMinecraftWorlds } from './world-info';
 
-export { versionOfWorldIn } from './java-world';
+export { isWorldHardcoreIn, versionOfWorldIn } from './java-world';
 
 interface WorldCheck {
   readonly sourcePath: unknown;

@@ -78,6 +78,15 @@ async function worldOfServer(server: string): Promise<string> {
 export const versionOfWorldIn = async (server: string): Promise<string | undefined> =>
   (await readJavaLevel(await worldOfServer(server))).version;
 
+/** False for a server without a readable world. */
+export const isWorldHardcoreIn = (server: string): Promise<boolean> =>
+  worldOfServer(server)
+    .then(readJavaLevel)
+    .then(
+      ({ isHardcore }) => isHardcore,
+      () => false,
+    );
+
 async function findWorld(chosen: string): Promise<string> {
   const root = await resolveJavaWorldRoot(chosen);
   if (await hasLevelDatAt(root)) return root;

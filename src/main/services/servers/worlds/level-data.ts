@@ -20,6 +20,7 @@ export interface LevelData {
   readonly gameType?: number;
   readonly version?: string;
   readonly allowsCommands: boolean;
+  readonly isHardcore: boolean;
 }
 
 /** Reads the whole document, and throws if any part is damaged. */
@@ -38,14 +39,18 @@ export async function readJavaLevel(world: string): Promise<LevelData> {
   const data = level.compoundIn(level.root, 'Data');
   if (data === undefined) throw new Error('The level.dat has no "Data" compound');
   const version = level.compoundIn(data, 'Version');
+  const since26 = level.compoundIn(data, 'difficulty_settings');
   return {
     gameType: level.numberIn(data, 'GameType'),
     version: version === undefined ? undefined : level.textIn(version, 'Name'),
     allowsCommands: Boolean(level.numberIn(data, 'allowCommands')),
+    isHardcore: Boolean(level.numberIn(since26 ?? data, 'hardcore')),
   };
 }
 
-export async function readBedrockLevel(world: string): Promise<Omit<LevelData, 'version'>> {
+export async function readBedrockLevel(
+  world: string,
+): Promise<Pick<LevelData, 'gameType' | 'allowsCommands'>> {
   const bytes = await readWorldFile(join(world, 'level.dat'), LARGEST);
   const level = readWhole(bytes.subarray(BEDROCK_HEADER), true);
   return {

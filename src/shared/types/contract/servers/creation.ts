@@ -4,6 +4,7 @@ import type { PlainResult, Result } from '../../result';
 import type { TunnelSelection } from '../../tunnels';
 import type { WizardConfig } from '../../wizard-config';
 import type { Request } from '../request';
+import type { ConsolePhrase } from './live';
 
 /**
  * Progress of a server's creation. Each text is sent in English and as a phrase for translation; texts without a
@@ -28,7 +29,7 @@ export type CreationNews =
   /** The current work of the running step. */
   | { readonly kind: 'detail'; readonly message: string; readonly phrase?: Stage }
   /** A line for the console, which stays visible. */
-  | { readonly kind: 'console'; readonly message: string; readonly phrase?: Stage };
+  | { readonly kind: 'console'; readonly message: string; readonly phrase?: ConsolePhrase };
 
 export type WizardCreationUiUpdate = { readonly serverId: string } & (
   | CreationNews

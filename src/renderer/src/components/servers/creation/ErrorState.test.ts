@@ -62,6 +62,7 @@ it.each<[step: number, causes: readonly string[], shown: readonly string[]]>([
       'one description',
       'Other possible causes detected:',
       'two title',
+      'TWO',
       'two description',
     ],
   ],

@@ -58,7 +58,10 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
           <ul className="flex flex-col gap-2">
             {others.map((other) => (
               <li key={other.category} className="text-xs">
-                <strong className="font-medium">{other.title}</strong>
+                <div className="flex flex-wrap items-center gap-x-3">
+                  <strong className="font-medium">{other.title}</strong>
+                  <Badge className="font-mono">{formatErrorCode(other.category)}</Badge>
+                </div>
                 <p className="text-muted">{other.description}</p>
               </li>
             ))}

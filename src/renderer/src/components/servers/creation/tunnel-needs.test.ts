@@ -24,12 +24,16 @@ it.each([
 const reason = { code: 'tunnelLimitReached', values: {} } as const;
 const account = { agentId: 'one', hasPremium: false };
 const [java, bedrock, voice] = [{ mainJava: true }, { mainBedrock: true }, { mainVoiceChat: true }];
+const other = {};
 
 it.each([
   ['geyser', [], 'onlyInYourNetwork', ['java', 'bedrock']],
   ['geyser', [java], 'bedrockOnlyInYourNetwork', ['bedrock']],
   ['geyser', [bedrock], 'javaOnlyInYourNetwork', ['java']],
   ['geyser', [java, bedrock], undefined, []],
+  ['geyser', [other], 'mainTunnelMissing', ['java', 'bedrock']],
+  ['geyser', [other, bedrock], 'mainTunnelMissing', ['java']],
+  ['geyser', [other, java], 'bedrockOnlyInYourNetwork', ['bedrock']],
   ['simple-voice-chat', [java], 'voiceOnlyInYourNetwork', []],
   ['simple-voice-chat', [voice], 'onlyInYourNetwork', ['java']],
   ['simple-voice-chat', [java, voice], undefined, []],

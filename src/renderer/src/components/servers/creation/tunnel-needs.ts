@@ -23,10 +23,14 @@ export function missingPlayerTunnels(server: StoredServer): readonly PlayerKind[
 /** What works in the local network only, because of missing tunnels. */
 function missingTunnelText(server: StoredServer) {
   const missing = missingMainTunnels(server);
-  if (!server.tunnels?.some(({ mainJava, mainBedrock }) => mainJava || mainBedrock)) {
-    return 'serverStartup.onlyInYourNetwork';
+  const { tunnels = [] } = server;
+  const isForPlayers = tunnels.some(({ mainJava, mainBedrock }) => mainJava || mainBedrock);
+  if (!isForPlayers || missing.includes('mainJava')) {
+    // Players may still join through another tunnel.
+    const hasOther = tunnels.some((link) => !link.mainJava && !link.mainBedrock && !link.mainVoiceChat);
+    if (hasOther) return 'serverStartup.mainTunnelMissing';
+    return isForPlayers ? 'serverStartup.javaOnlyInYourNetwork' : 'serverStartup.onlyInYourNetwork';
   }
-  if (missing.includes('mainJava')) return 'serverStartup.javaOnlyInYourNetwork';
   return missing.includes('mainBedrock')
     ? 'serverStartup.bedrockOnlyInYourNetwork'
     : 'serverStartup.voiceOnlyInYourNetwork';
