@@ -55,6 +55,16 @@ export const serverModListEntry = ({ modScope }: Partial<RequiredModRow>): boole
 export const isForPlayers = ({ modScope }: Partial<RequiredModRow>): boolean =>
   text(modScope).toLowerCase() !== 'server';
 
+/** The modpack from which a server is prepared. CurseForge has other files for players, with rows of their own. */
+export function serverPackOf(rows: readonly RequiredModRow[] = []): RequiredModRow | undefined {
+  const packs = rows.filter(isModpackRow);
+  return packs.find((row) => !isForPlayers(row)) ?? packs.find(serverModListEntry) ?? packs[0];
+}
+
+/** The id of a modpack's version. Old rows have it in other fields. */
+export const packVersionOf = ({ versionId, fileID, modVersion }: RequiredModRow): string | undefined =>
+  [versionId, fileID, modVersion].map(text).find(Boolean);
+
 const shown = (
   row: ContentRow,
   sides: Pick<InstalledContent, 'isOnServer' | 'isForPlayers'>,

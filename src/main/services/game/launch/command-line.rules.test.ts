@@ -5,6 +5,7 @@ import {
   heapFor,
   launcherArguments,
   loaderVersionOf,
+  localAddressOf,
   parseJoinAddress,
   peerArguments,
 } from './command-line';
@@ -32,6 +33,15 @@ it("creates the launcher's command line for a signed-in player and for a guest",
   expect(launcherArguments(forge).join(' ')).toBe(
     'start forge::1.21.4-54.1.0 --mc-dir /i --jvm-arg=-Da=b --jvm-arg=-Xmx2560M --jvm-arg=-Xms640M --jvm-arg=-noverify',
   );
+});
+
+it.each([
+  [undefined, '127.0.0.1', 25565],
+  [{ 'server-ip': '', 'server-port': 25570 }, '127.0.0.1', 25570],
+  [{ 'server-ip': '0.0.0.0', 'server-port': '25570' }, '127.0.0.1', 25570],
+  [{ 'server-ip': '192.168.1.20', 'server-port': 25570 }, '192.168.1.20', 25570],
+])('joins a local server with the properties %j at %s', (properties, host, port) => {
+  expect(localAddressOf(properties)).toEqual({ host, port });
 });
 
 it.each([

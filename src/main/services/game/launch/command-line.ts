@@ -1,6 +1,7 @@
 import { isIP } from 'node:net';
 import { newestVersion } from '#shared/rules/loader-versions';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import type { PropertyValue } from '#shared/rules/server-properties';
 
 /** The address that the game joins. IPv6 addresses are in brackets, because the launcher appends the port. */
 export interface JoinAddress {
@@ -23,6 +24,18 @@ export function parseJoinAddress(given: string): JoinAddress | undefined {
   if (!isHost) return undefined;
   if (digits === undefined) return { host };
   return isPort(Number(digits)) ? { host, port: Number(digits) } : undefined;
+}
+
+const DEFAULT_PORT = 25565;
+
+/** Where a server on this computer listens: at the address in its properties, or else at all of them. */
+export function localAddressOf(properties: Readonly<Record<string, PropertyValue>> = {}): JoinAddress {
+  const port = Number(properties['server-port']);
+  const { host = '0.0.0.0' } = parseJoinAddress(String(properties['server-ip'] ?? '')) ?? {};
+  return {
+    host: ['0.0.0.0', '[::]'].includes(host) ? '127.0.0.1' : host,
+    port: port > 0 ? port : DEFAULT_PORT,
+  };
 }
 
 /** The addresses that a friend has published for direct connections. */

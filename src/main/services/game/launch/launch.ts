@@ -37,6 +37,7 @@ import {
   type JoinAddress,
   launcherArguments,
   loaderVersionOf,
+  localAddressOf,
   type PeerAddresses,
   parseJoinAddress,
   peerArguments,
@@ -154,8 +155,6 @@ export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<
   await validateClientMods({ ...wanted, ...mods, serverPath, instanceDir }, onStage, signal);
 }
 
-const DEFAULT_PORT = 25565;
-
 async function readFriendAddresses(
   id: string | undefined,
   signal: AbortSignal,
@@ -205,8 +204,7 @@ export async function chooseAddress(launch: Launch, signal: AbortSignal): Promis
     if (serverPath && !getCachedServerProperties(id)) {
       await abortable(refreshServerProperties({ id, serverPath }), signal);
     }
-    const port = Number((getRunningGame(id)?.properties ?? getCachedServerProperties(id))?.['server-port']);
-    launch.join = { host: '127.0.0.1', port: port > 0 ? port : DEFAULT_PORT };
+    launch.join = localAddressOf(getRunningGame(id)?.properties ?? getCachedServerProperties(id));
     return;
   }
   if ((await prepareDirectConnection(launch, signal)) || !address) return;

@@ -1,11 +1,10 @@
 import { Lock, Play } from 'lucide-react';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import { useBusy } from '../../hooks/useBusy';
-import { readCloudServer } from '../../lib/cloud-rows';
 import { useTranslation } from '../../locales/useTranslation';
 import { ButtonWithReason } from '../ui/ButtonWithReason';
 import { joinServer } from './client-launch';
-import { cloudOptions } from './current-options';
+import { cloudOptions, readCurrentServer } from './current-options';
 import { accountObstacle, launchObstacle } from './launch-obstacle';
 import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
 
@@ -33,12 +32,8 @@ export function JoinServerButton(props: Props) {
   const obstacle = launchObstacle(server, true);
   const isLocked = accountObstacle(server, hasAccount) !== undefined;
   const readOptions = async () => {
-    let current: CloudServerRow | undefined = server;
-    // Rows from lists do not contain the mods, and may be old.
-    if (server && server.required_mods === undefined) {
-      current = await readCloudServer(server.id);
-      onRead?.(current);
-    }
+    const current = server && (await readCurrentServer(server));
+    if (current !== server) onRead?.(current);
     return cloudOptions(current, { ownerName, origin });
   };
   const join = async () => {

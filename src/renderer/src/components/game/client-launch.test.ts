@@ -109,6 +109,17 @@ it('the end of a cancelled game is expected, whether it comes before the answer 
   expect(state()).toBe(false);
 });
 
+it('the dialog stays until a cancelled game has ended', async () => {
+  await run();
+  endCancel = () => new Promise((resolve) => setTimeout(resolve, 12_000));
+  const cancelled = cancelLaunch();
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(state()).toBe('running');
+  await vi.advanceTimersByTimeAsync(1000);
+  await cancelled;
+  expect(state()).toBe(false);
+});
+
 it('a crash is shown although another launch was cancelled meanwhile', async () => {
   await run();
   void launch({ serverName: 'Hills' });

@@ -148,6 +148,7 @@ export const launchSuccessToastFields = ({ serverName: name = '' }: ClientLaunch
 });
 
 export async function cancelLaunch(): Promise<void> {
+  clearTimeout(closing); // its notice would say that the game runs
   isEndWanted = true;
   useClientLaunch.setState({ isCancelling: true });
   try {

@@ -8,6 +8,20 @@ import { optionsForCloudServer } from './join-options';
 import { launchObstacle } from './launch-obstacle';
 import { readOwnOptions } from './own-servers';
 
+/** A server may be reachable although the backend is not. */
+const MAX_WAIT_MS = 5000;
+
+/**
+ * Reads a server again before a join, because its owner may have changed the version or the mods. Undefined if it is
+ * gone.
+ */
+export async function readCurrentServer(server: CloudServerRow): Promise<CloudServerRow | undefined> {
+  const reading = readCloudServer(server.id);
+  if (server.required_mods === undefined) return reading; // rows from lists do not contain the mods
+  const limit = new Promise<CloudServerRow>((resolve) => setTimeout(resolve, MAX_WAIT_MS, server));
+  return Promise.race([reading.catch(() => server), limit]);
+}
+
 /** The options for joining another user's server. Undefined if it cannot be joined now, which the user is told. */
 export function cloudOptions(
   server: CloudServerRow | undefined,
