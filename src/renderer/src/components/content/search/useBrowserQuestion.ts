@@ -6,13 +6,15 @@ interface Question {
 }
 
 /**
- * Asks whether to download files in a browser window, one question after the other. When the dialog is
- * closed, the answer is no.
+ * Asks whether to download files in a browser window, one question after the other. When the dialog or its
+ * screen is closed, the answer is no.
  */
 export function useBrowserQuestion(canAsk: boolean) {
   const [questions, setQuestions] = useState<readonly Question[]>([]);
   const isAsking = useRef(canAsk);
   isAsking.current = canAsk;
+  const open = useRef(questions);
+  open.current = questions;
 
   useEffect(() => {
     if (canAsk) return;
@@ -22,6 +24,7 @@ export function useBrowserQuestion(canAsk: boolean) {
   useEffect(
     () => () => {
       isAsking.current = false;
+      for (const { answer } of open.current) answer(false);
     },
     [],
   );

@@ -4,14 +4,11 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
-
-interface UnderWay {
-  readonly project: ContentProject;
-  readonly done: Promise<unknown>;
-}
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { waitForStore } from '../../../../stores/wait-for-store';
 
 interface AdditionsState {
-  readonly all: readonly UnderWay[];
+  readonly all: readonly { readonly project: ContentProject }[];
   /** The names of files that the user is downloading, each from a page in its own window. */
   readonly pages: readonly string[];
   /** The user has clicked Next and waits for the downloads. */
@@ -28,9 +25,14 @@ export const useRunningAdditions = create<AdditionsState>()(() => ({
 const change = (next: (state: AdditionsState) => Partial<AdditionsState>) =>
   useRunningAdditions.setState(next);
 
+// Content for an earlier choice is not added to the server that the user plans now.
+useServerConfigStore.subscribe((now, before) => {
+  if (now.attempt !== before.attempt) change(() => ({ all: [] }));
+});
+
 /** Shows the project as being added until `done` settles. */
 export function trackAddition<Result>(project: ContentProject, done: Promise<Result>): Promise<Result> {
-  const entry = { project, done };
+  const entry = { project };
   change(({ all }) => ({ all: [...all, entry] }));
   const end = () => change(({ all }) => ({ all: all.filter((other) => other !== entry) }));
   done.then(end, end);
@@ -59,11 +61,7 @@ export function closeDownloadPages(): void {
  * Resolves when nothing is being added any more. Otherwise the server would be created without that content.
  */
 export async function waitForAdditions(): Promise<void> {
-  const waiting = () => useRunningAdditions.getState().all.map(({ done }) => done);
   change(() => ({ isAwaited: true }));
-  try {
-    while (waiting().length > 0) await Promise.allSettled(waiting());
-  } finally {
-    change(() => ({ isAwaited: false }));
-  }
+  await waitForStore(useRunningAdditions, () => useRunningAdditions.getState().all.length === 0);
+  change(() => ({ isAwaited: false }));
 }

@@ -101,12 +101,15 @@ export function useWizardContent(): ContentOwner {
     addFiles: (files) => {
       const { customJarFiles = [] } = useServerConfigStore.getState().config;
       const listed = customJarFiles.map(({ filePath }) => filePath);
-      const added = newJars(files, listed).flatMap((file): CustomJarFile[] => {
+      const jars = newJars(files, listed);
+      const added = jars.flatMap((file): CustomJarFile[] => {
         const filePath = host().files.getLocalPath(file);
         return filePath ? [{ name: file.name, filePath }] : [];
       });
       if (added.length === 0) {
-        if ([...files].some(isJar)) toast(t('setup.modlike.alreadyListed'));
+        // A file that was dragged out of an archive has no path.
+        if (jars.length > 0) toast.error(t('dashboard:mods.management.unableToResolvePath'));
+        else if (files.some(isJar)) toast(t('setup.modlike.alreadyListed'));
         else toast.error(t('setup.modlike.onlyJar'));
         return;
       }

@@ -11,6 +11,7 @@ import { Picker } from '../../../ui/Picker';
 import { Select } from '../../../ui/Select';
 import { useVersionLists } from '../version/useVersionLists';
 import { UnansweredList } from '../version/VersionProblem';
+import { changePack } from './change-pack';
 import { correctingLoader, correctingVersion, removingPack } from './choosing-pack';
 
 const LOADERS: readonly LoaderType[] = ['fabric', 'forge', 'neoforge', 'quilt'];
@@ -65,7 +66,7 @@ function PackNeeds() {
         <Select
           options={LOADER_OPTIONS}
           value={loaderType}
-          onValueChange={(loader) => updateConfig(correctingLoader(loader))}
+          onValueChange={(loader) => changePack(correctingLoader(loader))}
           placeholder={t('setup.modpackInfo.selectLoader')}
         />
       </Field>

@@ -5,13 +5,14 @@ import { ModpackBrowser } from '../../../content/modpacks/ModpackBrowser';
 import { TabPanel, Tabs } from '../../../ui/Tabs';
 import { StepHeading } from '../StepHeading';
 import { useVersionLists } from '../version/useVersionLists';
+import { changePack } from './change-pack';
 import { choosingCataloguePack } from './choosing-catalogue-pack';
 import { OwnPack } from './OwnPack';
 
 /** The step for the modpack: from a catalogue, or from this computer. */
 export function PackStep() {
   const { t } = useTranslation('setup');
-  const { config, updateConfig } = useServerConfigStore();
+  const { config } = useServerConfigStore();
   const [tab, setTab] = useState<'browse' | 'upload'>(config.modpackPath ? 'upload' : 'browse');
   const panelId = useId();
   const { entries = [] } = useVersionLists('vanilla', undefined).games;
@@ -38,7 +39,7 @@ export function PackStep() {
           <ModpackBrowser
             chosenId={config.modpackProjectId}
             gameOptions={entries.flatMap(({ stable, version }) => (stable ? version : []))}
-            onChoose={(pack, version) => updateConfig(choosingCataloguePack(pack, version))}
+            onChoose={(pack, version) => changePack(choosingCataloguePack(pack, version))}
           />
         ) : (
           <OwnPack />

@@ -1,7 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { changeWizardConfig, choosingServerType, getInitialServerConfig } from '#shared/rules/wizard-config';
 import type { ChosenPack } from '#shared/types/contract/content/packs';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { type PackVersion, readPackVersion } from '../../../content/modpacks/pack-versions';
+import { changePack } from './change-pack';
 import { choosingCataloguePack } from './choosing-catalogue-pack';
 import {
   choosingOwnPack,
@@ -115,4 +117,15 @@ it('uses the version named in the modpack, not the newest in the catalogue', asy
   processModpackSelection.mockResolvedValue({ canceled: false, error: 'refused' } as never);
   expect(await choose('curseforge')).toMatchObject({ selectedMinecraftVersion: '1.20.4' });
   await expect(choose('modrinth')).rejects.toMatchObject({ error: 'refused' });
+});
+
+it('another modpack removes the mods of the former loader', () => {
+  const store = useServerConfigStore.getState;
+  const geyser = { id: 'geyser', name: 'Geyser', fileName: 'g.jar' };
+  store().updateConfig({ ...start, additionalMods: [{ ...geyser, loader: 'fabric' }] });
+  const choose = (loader: 'fabric' | 'quilt' | 'neoforge') => {
+    changePack(choosingCataloguePack({ ...project, source: 'modrinth' }, { ...found, loaders: [loader] }));
+    return store().config.additionalMods?.length;
+  };
+  expect([choose('fabric'), choose('quilt'), choose('neoforge')]).toEqual([1, 1, 0]);
 });

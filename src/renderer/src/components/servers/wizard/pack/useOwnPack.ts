@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useIsShown } from '../../../../hooks/useIsShown';
 import { host } from '../../../../lib/host';
-import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
+import { changePack } from './change-pack';
 import { choosingOwnPack } from './choosing-pack';
 
 /** Adds a modpack on this computer to the configuration. It is unpacked only when the server is created. */
@@ -18,7 +18,7 @@ export function useOwnPack() {
     try {
       const answer = await host().processModpackSelection(path === undefined ? undefined : { path });
       if (!isShown.current || answer.canceled) return;
-      if (answer.analysis) useServerConfigStore.getState().updateConfig(choosingOwnPack(answer.analysis));
+      if (answer.analysis) changePack(choosingOwnPack(answer.analysis));
       else setProblem(answer);
     } catch (error) {
       setProblem(error);

@@ -4,15 +4,19 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { addGeyserMods, waitForGeyser } from './geyser-search';
 
 /** The versions that the host was asked for, each with the function that answers. */
-let searches: { readonly mcVersion: string; readonly answer: (answer: object) => void }[];
+let searches: {
+  readonly mcVersion: string;
+  readonly loader: string;
+  readonly answer: (answer: object) => void;
+}[];
 const store = useServerConfigStore;
 const choose = (selectedMinecraftVersion: string) =>
   store.getState().updateConfig({ selectedMinecraftVersion });
 
 beforeEach(() => {
   searches = [];
-  const invoke = (_channel: string, { mcVersion }: { readonly mcVersion: string }) =>
-    new Promise((answer) => searches.push({ mcVersion, answer }));
+  const invoke = (_channel: string, wanted: { readonly mcVersion: string; readonly loader: string }) =>
+    new Promise((answer) => searches.push({ ...wanted, answer }));
   vi.stubGlobal('window', { hostBridge: { ipc: { invoke } } });
   store.getState().reset();
   store.getState().updateConfig({ serverType: 'fabric' });
@@ -41,6 +45,15 @@ it('finds Geyser for the version that the user has chosen meanwhile, before the 
   await next;
   expect(store.getState().config.additionalMods).toMatchObject([{ mcVersion: '1.21.4' }]);
   expect(tellFailure).not.toHaveBeenCalled();
+});
+
+it('finds Geyser for the loader of another modpack, chosen meanwhile', async () => {
+  store.getState().updateConfig({ isModpack: true, loaderType: 'fabric' });
+  choose('1.21.1');
+  addGeyserMods(vi.fn());
+  store.getState().updateConfig({ serverType: 'neoforge', loaderType: 'neoforge' });
+  searches[0]?.answer(found('1.21.1'));
+  await vi.waitFor(() => expect(searches.map(({ loader }) => loader)).toEqual(['fabric', 'neoforge']));
 });
 
 it.each([

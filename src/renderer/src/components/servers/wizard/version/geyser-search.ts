@@ -26,7 +26,7 @@ export function useIsSearchingGeyser(): boolean {
 /** Receives the reason of a failed search; undefined if there are no mods for the version. */
 type TellFailure = (reason?: unknown) => void;
 
-/** Mods support one game version each, so another chosen version needs another search. */
+/** Mods support one game version and loader each, so another choice needs another search. */
 async function search(attempt: number, tellFailure: TellFailure): Promise<void> {
   for (;;) {
     const { serverType: loader, selectedMinecraftVersion: mcVersion } =
@@ -38,7 +38,7 @@ async function search(attempt: number, tellFailure: TellFailure): Promise<void> 
       .catch((reason: unknown) => ({ success: false as const, reason }));
     const { config, updateConfig, attempt: now } = useServerConfigStore.getState();
     if (now !== attempt) return;
-    if (config.selectedMinecraftVersion !== mcVersion) continue;
+    if (config.selectedMinecraftVersion !== mcVersion || config.serverType !== loader) continue;
     if (answer.success && answer.mods.length > 0) return updateConfig(withGeyserMods(config, answer.mods));
     updateConfig(withoutGeyser(config));
     return answer.success ? tellFailure() : tellFailure('reason' in answer ? answer.reason : answer);
