@@ -470,7 +470,8 @@ it('changes the profile and the members of a server within the rights of each ac
     failure: { code: 'usernameUnfit' },
   });
   expect(await owen.ask('cloud-update-username', { newUsername: 'Owen' })).toMatchObject(done);
-  const picture = `data:image/png;base64,${'A'.repeat(200_000 - 22)}`;
+  // Begins like a PNG of 64 × 64 pixels.
+  const picture = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAEAAAABA'.padEnd(200_000, 'A');
   const change = (profileIconDataUrl?: string) =>
     mara.ask('cloud-update-profile-icon', { profileIconDataUrl });
   expect(await change(picture)).toMatchObject(done);

@@ -67,7 +67,9 @@ it('files that the application changes do not count as played, and a moved folde
   expect(readFileSync(geyser(ilja), 'utf8')).toBe("nxs:\n  token: ''\n");
   await ilja.stop(serverId);
 
+  await ilja.list.updateServerInList(serverId, { icon: 'data:image/png;base64,winter' });
   expect(await mara.start('cove')).toMatchObject(works);
+  put(mara, 'spring');
   write(mara, 'another evening of Mara');
   writeFileSync(join(mara.folder, 'cove/world/large.dat'), randomBytes(64 * 1024 * 1024)); // takes a while to compress
   await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
@@ -79,6 +81,7 @@ it('files that the application changes do not count as played, and a moved folde
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('another evening of Mara');
+  expect(await ilja.list.getServerRecord(serverId)).not.toHaveProperty('icon'); // the card shows the new one
 
   // The owner, who no longer has a copy, tries to end the group while a member plays.
   expect(await mara.list.removeServerByIdMain('cove')).toMatchObject(works);

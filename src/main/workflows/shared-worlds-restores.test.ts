@@ -85,7 +85,29 @@ it('a cloud restore that fails halfway tells the user where the safety copy of t
   expect(await restore()).toMatchObject({ success: false });
   web.behave();
   expect(await restore()).toMatchObject({ success: true, preRestoreSafetyPath: note?.values.folder });
-  expect(readdirSync(mara.folder).filter((name) => name.includes('.pre_cloud_restore_'))).toHaveLength(1);
+  const safetyCopies = () => readdirSync(mara.folder).filter((name) => name.includes('.pre_cloud_restore_'));
+  expect(safetyCopies()).toHaveLength(1);
+
+  // Without a folder, there is nothing to copy.
+  rmSync(join(mara.folder, 'cove'), { recursive: true });
+  expect(await restore()).toEqual(works);
+  expect(safetyCopies()).toHaveLength(1);
+  expect(readdirSync(join(mara.folder, 'cove'))).toContain('world');
+});
+
+it('a cloud restore starts a running server again, but not one that the user is stopping', async () => {
+  const { id, mara } = await shareCove();
+  const place = { serverId: 'cove', server_id: id };
+  expect(await mara.ask('CREATE_BACKUP_ENTRY', { ...place, cloudOnly: true })).toEqual(works);
+  const [backup_time] = await backupTimesOf(id);
+  const restore = () => mara.ask('RESTORE_BACKUP_ENTRY', { ...place, backup_time });
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(await restore()).toMatchObject(works);
+  expect(await mara.start('cove')).toMatchObject(works); // the start that the restore has begun
+  const stopped = mara.stop('cove');
+  expect(await restore()).toMatchObject(works);
+  await stopped;
+  expect(mara.runtime.isServerActive('cove')).toBe(false);
 });
 
 it('a restored local backup is not replaced by the version of another member without a question', async () => {

@@ -519,6 +519,24 @@ it('the host role is released after an upload that ends later than its game', as
   await vi.waitFor(async () => expect(await readHost()).toEqual([{ host_user_id: null }]), 10_000);
 }, 60_000);
 
+it('an upload that began before a game does not count as the upload of that game', async () => {
+  const [owner = ''] = EMAILS;
+  const world = await addSharedWorld(cloud, owner);
+  const mara = await open(owner, 'quick', world);
+  await mara.command('start');
+  await mara.command('play', 'a');
+  web.requests.length = 0;
+  web.behave({ route: 'PUT /objects/*', delayMs: 3000 });
+  await mara.command('stop');
+  const upload = mara.command('upload');
+  await vi.waitFor(() => expect(web.requests.some(({ method }) => method === 'PUT')).toBe(true), 10_000);
+  expect(await mara.command('start')).toBe('a ');
+  await mara.command('play', 'b');
+  await mara.command('stop');
+  expect(await upload).toBe('a ');
+  expect(await mara.command('note')).toMatchObject({ isPlayed: true });
+}, 60_000);
+
 it('a link in a world keeps only its own user from hosting', async () => {
   const [owner = '', friend = ''] = EMAILS;
   const world = await addSharedWorld(cloud, owner, friend);

@@ -4,7 +4,7 @@ import { SingleFlight } from '#node/single-flight';
 import { formatStage, stageOf } from '#shared/texts/stages';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { getServerRecord } from '../../servers/list';
-import { isServerActive, startExistingServer, stopExistingServer } from '../../servers/running';
+import { pauseServer, startExistingServer } from '../../servers/running';
 import { getSupabaseCache, updateTableCache } from '../mirror';
 import { fetchSharedSettings } from '../shared-settings';
 import { broadcastMultihostSetupProgress, deleteBackup } from '../world-transfer';
@@ -55,18 +55,20 @@ export async function deleteEntry({
   updateTableCache('backups', 'DELETE', { old: { id } });
 }
 
-const restores = new SingleFlight<string, string>();
+const restores = new SingleFlight<string, string | undefined>();
 
-/** Restores a backup for all members. Returns the path of a copy of the folder from before the restore. */
-export async function restoreEntry(serverId: string, restore: Restore): Promise<string> {
+/** `restoreWorld` for a server that may run, which is stopped and started again. */
+export async function restoreEntry(serverId: string, restore: Restore): Promise<string | undefined> {
   if (restores.has(serverId)) throw new FailureError('restoreUnderWay');
   return restores.run(serverId, async () => {
     const server = await getServerRecord(serverId);
     if (!isShared(server)) throw new FailureError('notSharedWithYou');
     const ids = { supabaseServerId: server.supabaseLocalServerId, localServerId: serverId };
-    const wasRunning = isServerActive(serverId);
-    if (wasRunning) await stopExistingServer(serverId, { waitForFullState: true });
+    let startsAgain = false;
     try {
+      await pauseServer(serverId, (mustStartAgain) => {
+        startsAgain = mustStartAgain;
+      });
       const stage = stageOf('restoringShared');
       await broadcastMultihostSetupProgress({ ...ids, stage, statusMessage: formatStage(stage) });
       const world = hostedWorldOf(serverId);
@@ -78,12 +80,13 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
         );
       }
       await broadcastMultihostSetupProgress({ ...ids, phase: 'complete', statusMessage: 'Backup restored' });
-      if (wasRunning) void startExistingServer(serverId);
       return safetyCopy;
     } catch (error) {
       const problem = { error: messageOf(error), failure: failureOf(error) };
       await broadcastMultihostSetupProgress({ ...ids, phase: 'failed', ...problem });
       throw error;
+    } finally {
+      if (startsAgain) void startExistingServer(serverId);
     }
   });
 }

@@ -84,7 +84,7 @@ export async function bringUpToDate(
 interface SendOptions extends UploadOptions {
   /** Whether a game may write to the copy now. */
   readonly isHosting: () => boolean;
-  /** Whether no game runs or starts. */
+  /** Whether no game runs or has started since the upload began. */
   readonly isGameOver: () => boolean;
   /** Called before an upload when the copy is based on the newest version. */
   readonly onNewest: () => Promise<void>;

@@ -18,6 +18,8 @@ export type TaskKind = 'send' | 'replace';
 /** What the host role and the transfers need to know of their `HostedWorld`. */
 export interface CurrentWorld {
   readonly state: HostingState;
+  /** The number of game starts so far. */
+  readonly startCount: number;
   /** Throws when the server is no longer shared. */
   currentCopy(): Promise<HostedCopy>;
 }

@@ -43,11 +43,13 @@ export class HostTransfers extends TransferQueue {
 
   /** Uploads local changes. */
   upload(): Promise<Uploaded> {
-    const upload = async (signal: AbortSignal) =>
-      sendChanges(await this.role.hold('uploading', signal), {
+    const upload = async (signal: AbortSignal) => {
+      const { startCount } = this.world;
+      return sendChanges(await this.role.hold('uploading', signal), {
         signal,
         isHosting: () => this.world.state === 'hosting',
-        isGameOver: () => this.world.state === 'idle' || this.world.state === 'finishing',
+        isGameOver: () =>
+          this.world.startCount === startCount && ['idle', 'finishing'].includes(this.world.state),
         onNewest: () => this.role.markReady(), // a new start does not have to wait for this upload
         startWaits: this.#startWaits.signal,
         confirmRole: (requestSignal) => this.role.hold('uploading', requestSignal),
@@ -56,6 +58,7 @@ export class HostTransfers extends TransferQueue {
           return this.isUrgent;
         },
       });
+    };
     return this.run(upload, { name: UPLOAD });
   }
 

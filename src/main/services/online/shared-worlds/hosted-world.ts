@@ -44,7 +44,7 @@ const SHORT_ROLE_TIMEOUT_MS = 2000;
 /** Hosting of one shared world on this computer: its state, and what each event leads to. */
 export class HostedWorld {
   #state: HostingState = 'idle';
-  /** Counts game starts: an upload that began before the latest start does not contain the changes of that game. */
+  /** An upload that began before the latest start does not contain the changes of that game. */
   #startCount = 0;
   readonly #role = new HostRole(this);
   readonly #transfers = new HostTransfers(this.#role, this, (why) =>
@@ -66,6 +66,10 @@ export class HostedWorld {
 
   get state(): HostingState {
     return this.#state;
+  }
+
+  get startCount(): number {
+    return this.#startCount;
   }
 
   get isBusy(): boolean {

@@ -5,6 +5,7 @@ import { FailureError, failureOf } from '#node/failure';
 import { checkFolderExists, folderState } from '#node/folders/folder-state';
 import { exists, makeFolder } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
+import { keyOf, packVersionOf, serverPackOf } from '#shared/rules/installed-content';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { formatStage, type OnStage, type Stage, stageOf } from '#shared/texts/stages';
@@ -39,12 +40,12 @@ import type { Choice } from './version-comparison';
  */
 
 /** Only the modpack is needed here: single mods and plugins are downloaded at each start. */
-function packOf({ required_mods = [] }: StoredServer): PrepareRequest {
-  const pack = required_mods.find(({ type }) => type === 'modpack');
-  const version = pack?.versionId ?? pack?.fileID;
-  if (!pack || !version) return {};
+function packOf({ required_mods }: StoredServer): PrepareRequest {
+  const pack = serverPackOf(required_mods);
+  const version = pack && packVersionOf(pack);
+  if (!version) return {};
   return {
-    isModrinth: pack.source === 'modrinth',
+    isModrinth: keyOf(pack).source === 'modrinth',
     modpackProjectId: pack.projectId,
     modpackVersionId: version,
     modpackVersionName: pack.versionNumber,

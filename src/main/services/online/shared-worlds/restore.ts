@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
-import { withFullDriveName } from '#node/failure';
+import { FailureError, withFullDriveName } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
+import { folderState } from '#node/folders/folder-state';
 import { exists } from '#node/paths';
 import { folderJournal } from '../../servers/folders';
 import { getServerRecord } from '../../servers/list';
@@ -23,8 +24,11 @@ export interface Restore {
   readonly isFull?: boolean;
 }
 
-/** Restores a backup for all members. Returns the path of a copy of the folder from before the restore. */
-export async function restoreWorld(world: HostedWorld, restore: Restore): Promise<string> {
+/**
+ * Restores a backup for all members. Returns the path of a copy of the folder from before the restore; undefined if the
+ * folder was missing.
+ */
+export async function restoreWorld(world: HostedWorld, restore: Restore): Promise<string | undefined> {
   // Upload the latest changes first, so that the replaced version can be restored too.
   await world.finishHosting();
   const work = { action: 'restoring backup', about: restore.backupTime, kind: 'replace' } as const;
@@ -63,7 +67,7 @@ async function rollBack(
   copy: HostedCopy,
   { backupTime, isFull }: Restore,
   { signal, confirmRole }: TaskContext,
-): Promise<string> {
+): Promise<string | undefined> {
   const { folder, note } = copy;
   const now = new Date();
   const body = {
@@ -72,11 +76,15 @@ async function rollBack(
     backup_time: backupTime,
     full_restore: isFull,
   };
+  const state = await folderState(folder);
+  if (state === 'silent') throw new FailureError('folderSilent', { folder });
+  // The download creates a missing folder, which has nothing to keep.
+  const isMissing = state === 'deleted' || state === 'away';
   await resolveInterruptedMerge(folder, note);
-  const earlierCopy = await findSafetyCopy(copy);
-  const safetyCopy = earlierCopy ?? `${folder}.pre_cloud_restore_${now.getTime()}`;
+  const earlierCopy = isMissing ? undefined : await findSafetyCopy(copy);
+  const safetyCopy = isMissing ? undefined : (earlierCopy ?? `${folder}.pre_cloud_restore_${now.getTime()}`);
   try {
-    if (!earlierCopy) {
+    if (safetyCopy && !earlierCopy) {
       await folderJournal.begin(safetyCopy, 'copy');
       const options = { signal, outerLinks: 'keep', isNewTarget: true } as const;
       await copyTree(folder, safetyCopy, options).catch(withFullDriveName(folder));
@@ -86,7 +94,7 @@ async function rollBack(
   } catch (error) {
     // The backend may still carry out the restore, and the next start would then replace the folder's files.
     if ((await note.read()).restore) await keepSafetyCopy(copy, safetyCopy);
-    else if (!earlierCopy) {
+    else if (safetyCopy && !earlierCopy) {
       await folderJournal
         .discard(safetyCopy)
         .catch((error) => console.error(`[Shared worlds] ${safetyCopy} was not deleted:`, messageOf(error)));
@@ -138,7 +146,8 @@ async function keepNewestVersion(
 }
 
 /** After this, a crash no longer deletes the safety copy, and the next start tells the user its path. */
-async function keepSafetyCopy({ note }: SharedWorld, safetyCopy: string): Promise<void> {
+async function keepSafetyCopy({ note }: SharedWorld, safetyCopy: string | undefined): Promise<void> {
+  if (safetyCopy === undefined) return;
   await note.update((stored) => ({ ...stored, safetyCopy }));
   await folderJournal.finish(safetyCopy);
 }

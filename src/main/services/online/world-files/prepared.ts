@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { exists } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { safeWorldFolderName } from '#node/world-folder-name';
+import { keyOf, packVersionOf, serverPackOf } from '#shared/rules/installed-content';
 import type { StoredServer } from '#shared/types/server-record';
 import type { CloudWorld } from './cloud-world';
 import { stampUnchanged } from './file-times';
@@ -25,8 +26,8 @@ interface PreparedServer
 export function uploadedContentOf(server: PreparedServer): (path: string) => boolean {
   const { worldName, isImportedWorld, required_mods = [], ownFiles = [] } = server;
   const world = safeWorldFolderName(worldName);
-  const pack = required_mods.find(({ type }) => /^modpack$/i.test(type));
-  const isFromCatalogue = !/^local$/i.test(pack?.source ?? '') && Boolean(pack?.versionId ?? pack?.fileID);
+  const pack = serverPackOf(required_mods);
+  const isFromCatalogue = pack && keyOf(pack).source !== 'local' && packVersionOf(pack) !== undefined;
   // Only this computer has the modpack, and any file can come from it.
   if (pack && !isFromCatalogue) return () => true;
   const folders = [

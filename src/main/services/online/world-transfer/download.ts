@@ -1,6 +1,6 @@
 import { FailureError, withFullDriveName } from '#node/failure';
 import { exists, makeFolder } from '#node/paths';
-import { pauseBackups } from '../../servers/list';
+import { pauseBackups, updateServerInList } from '../../servers/list';
 import {
   type DownloadPlanOptions,
   detectReplacedFiles,
@@ -88,6 +88,10 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
     })
       .catch(withFullDriveName(folder))
       .finally(() => resumeBackups());
+    // Another member's icon replaces the one that was chosen here.
+    if (plan.fetch.some(({ path }) => path === 'server-icon.png')) {
+      await updateServerInList(serverId, { icon: undefined });
+    }
     await copyVersionToRecord(world);
     const downloaded = { ...merged, skippedFiles: plan.skippedFiles };
     await notifyOutcome(world, 'download', downloaded);

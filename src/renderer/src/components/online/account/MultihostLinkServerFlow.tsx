@@ -3,6 +3,7 @@ import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../hooks/useBusy';
+import { useStableCallback } from '../../../hooks/useStableCallback';
 import { cx } from '../../../lib/cx';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -33,12 +34,14 @@ export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLink
   const selected = servers.find(({ id, supabaseUserId }) => id === selectedId && !supabaseUserId);
   const nameOf = ({ name }: ServerRecord) => name || t('account.selectServer.defaultName');
 
+  const isStillOpen = useStableCallback(() => selectOpen);
   const link = async (server: ServerRecord) => {
     const isLinked = await during(() => linkServerToCloud(server.id));
     if (!isLinked) return;
     toast.success(t('account.multihost.link.successTitle'), {
       description: t('account.multihost.link.successDesc', { serverName: nameOf(server) }),
     });
+    if (!isStillOpen()) return; // the user is doing something else by now
     onSelectOpenChange(false);
     onLinked?.();
     openServerDashboard({ serverId: server.id, tab: 'multi-host', navigate });

@@ -13,7 +13,7 @@ import { Button } from '../../ui/Button';
 import { useLayer } from '../../ui/layer-context';
 import { Notice } from '../../ui/Notice';
 import { Skeleton } from '../../ui/Skeleton';
-import { type Reading, useCloudServers } from '../shared/cloud-row-hooks';
+import { type Reading, useCloudServers, useMemberships } from '../shared/cloud-row-hooks';
 import { kindText } from '../shared/cloud-servers';
 import { retryBackend } from '../shared/retry-backend';
 import { ConfirmDialog } from '../shared-world/ConfirmDialog';
@@ -49,7 +49,9 @@ export function ServersTab() {
     [memberships, user?.id],
   );
   useSupabaseRealtime({ table: 'multihost_server_users', options: { postSubscribeFetch: true } });
-  const reading = useCloudServers([...ownership.keys()], SERVER_LIST_COLUMNS);
+  const membershipsReading = useMemberships(user?.id ?? '');
+  const serversReading = useCloudServers([...ownership.keys()], SERVER_LIST_COLUMNS);
+  const reading = membershipsReading === 'read' ? serversReading : membershipsReading;
 
   const groups = [
     { title: t('account.servers.groupOwned'), isOwner: true },

@@ -1,5 +1,5 @@
 import { Download, Play } from 'lucide-react';
-import { useEffect } from 'react';
+import { Fragment, useEffect } from 'react';
 import { useLiveStatus, useServerInfo } from '../../../hooks/server-hooks';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -38,7 +38,8 @@ export function ServerHashConflictDialog({ open, onOpenChange }: Props) {
       title={t('hashConflict.title')}
       description={serverName ? t('hashConflict.descNamed', { serverName }) : t('hashConflict.descUnnamed')}
       footer={
-        <>
+        // New buttons for each question, so that a double click cannot answer the next one too.
+        <Fragment key={serverId}>
           <Button variant="quiet" onClick={endQuestion}>
             {t('common.cancel')}
           </Button>
@@ -50,7 +51,7 @@ export function ServerHashConflictDialog({ open, onOpenChange }: Props) {
             <Play aria-hidden className="fill-current" />
             {t('hashConflict.continueBtn')}
           </Button>
-        </>
+        </Fragment>
       }
     >
       <Choices

@@ -82,7 +82,7 @@ export function restoreBackupEntry(
     if (answer.success) {
       const folder = answer.preRestoreSafetyPath;
       toast.success(t('dashboard:multiHost.toast.restoredTitle', { name }), {
-        description: t('dashboard:multiHost.toast.restoredDesc', { folder }),
+        description: folder && t('dashboard:multiHost.toast.restoredDesc', { folder }),
         duration: NOTE_MS,
       });
     }

@@ -32,7 +32,7 @@ function EntryFacts({ entry: { name, timestamp, size } }: Pick<Props, 'entry'>) 
   );
 }
 
-/** Restores a backup for all members. The restore continues when the dialog is closed. */
+/** Restores a backup for all members. The restore continues when the dialog is closed, and cannot be cancelled. */
 export function RestoreBackupDialog({ entry, open, onOpenChange, serverIds }: RestoreProps) {
   const { t } = useTranslation('dashboard');
   /** Also restores the server's configuration and the players' data, not only the world. */
@@ -56,7 +56,7 @@ export function RestoreBackupDialog({ entry, open, onOpenChange, serverIds }: Re
       footer={
         <>
           <Button variant="quiet" onClick={() => onOpenChange(false)}>
-            {t('common.cancel')}
+            {t(isRestoring ? 'common.close' : 'common.cancel')}
           </Button>
           <Button variant="main" loading={isRestoring} onClick={() => void restore()}>
             <RotateCcw aria-hidden />
@@ -100,7 +100,7 @@ export function DeleteBackupDialog({ entry, open, onOpenChange }: Props) {
       footer={
         <>
           <Button variant="quiet" onClick={() => onOpenChange(false)}>
-            {t('common.cancel')}
+            {t(isDeleting ? 'common.close' : 'common.cancel')}
           </Button>
           <Button variant="danger" loading={isDeleting} onClick={() => void remove()}>
             <Trash2 aria-hidden />

@@ -71,6 +71,14 @@ export function useStartObstacle(
     : undefined;
 }
 
+/** Whether a server is locked, because its account is not signed in. A running one can still be stopped. */
+export function useIsLocked(
+  server: Pick<ServerRecord, 'id'> & Parameters<typeof useStartObstacle>[0],
+): boolean {
+  const isOffline = useLiveStatus(server.id, ({ status }) => status === 'offline') ?? true;
+  return useStartObstacle(server) === 'dashboard:serverCard.signInToAccess' && isOffline;
+}
+
 /** Whether another member currently hosts or transfers the world of a server. */
 export const useIsHostedElsewhere = (server: Parameters<typeof useStartObstacle>[0]): boolean =>
   useStartObstacle(server) === 'serverControl.inUse';

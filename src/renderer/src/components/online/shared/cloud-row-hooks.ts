@@ -3,7 +3,12 @@ import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import type { BackendFilter } from '#shared/types/contract/online/data';
 import { useStableCallback } from '../../../hooks/useStableCallback';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
-import { mergeCloudServersByIds, mergeCloudServersByOwner, mergeProfiles } from '../../../lib/cloud-rows';
+import {
+  mergeCloudServersByIds,
+  mergeCloudServersByOwner,
+  mergeMemberships,
+  mergeProfiles,
+} from '../../../lib/cloud-rows';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 
 const log = (error: unknown) => console.error('[Window] Could not request rows of the backend:', error);
@@ -60,6 +65,9 @@ export function useCloudServersOf(ownerId: string, enabled: boolean): Reading {
   const owner = enabled ? ownerId : '';
   return useReading(owner, () => mergeCloudServersByOwner(owner));
 }
+
+/** Reads which servers a user belongs to. Until then, an empty list says nothing. */
+export const useMemberships = (userId: string): Reading => useReading(userId, () => mergeMemberships(userId));
 
 /** Loads the names and pictures of these users, unless they are already loaded. */
 export function useProfiles(userIds: readonly string[]): void {
