@@ -122,10 +122,8 @@ it('two users host one world in turns', async () => {
   await button(mara, 'Skip waiting').click();
   people.cloud.behave({});
   expect(await signedOut).toEqual({ success: true });
-  await text(mara, 'Sign In Required').waitFor();
 
   // Without her account, Mara can only play on a separate copy.
-  await button(mara, 'Back to server list').click();
   await text(mara, 'Sign in to access versioned server').waitFor();
   expect(await button(mara, 'Start').isDisabled()).toBe(true);
   await button(mara, 'Create Non-Versioned Copy').click();

@@ -63,7 +63,7 @@ export function nameOfBackup(
 
 /** Whether the application has created the name. Backups that the user has renamed are never deleted automatically. */
 export const hasDefaultName = (name: string): boolean =>
-  /^backup-[\dTZ-]+-(?:manual|automatic)(?:-[\w.-]+)?\.zip$/.test(name);
+  /^backup-[\dTZ-]+-(?:manual|automatic)(?:-saved-meanwhile|-without-world)?\.zip$/.test(name);
 
 /** An archive that is being written or was left unfinished by a crash. */
 export const isUnfinishedBackup = (name: string): boolean =>

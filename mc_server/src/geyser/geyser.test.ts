@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
@@ -99,6 +99,8 @@ describe('installed jars', () => {
     expect(await versionAt('1.21.1')).toEqual([true, '2.4.3-b690']);
     expect(await versionAt('1.21.1')).toEqual([false, '2.4.3-b690']);
     expect(await versionAt('26.1')).toEqual([true, '2.9.5-b1010']);
+    rmSync(join(setup.serverDir, 'vezorivarive/geyser-state.json')); // as after an installation from a catalogue
+    expect(await versionAt('26.1')).toEqual([false, '2.9.5-b1010']);
     expect(await versionAt('1.21.1')).toEqual([true, '2.4.3-b690']);
     expect(vendor.requests).toEqual([]);
   });

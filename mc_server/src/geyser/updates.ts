@@ -61,14 +61,19 @@ async function updateJarIfNewer(
   gameVersion: string,
 ): Promise<boolean> {
   const newest = await fetchNewestBuild(project, flavour, gameVersion);
+  if (!newest) return false;
   const path = join(config().serverDir, relPath);
-  if (!newest || (await isDownloaded(path, newest.digests))) return false;
-  const local: LocalJar = { ...(await readJarIdentity(path)), sha256: await digestOf(path, 'sha256') };
-  if (local.name && !isNamedAs(project, local.name)) return false;
   const { version, build } = newest;
   const known = (await readGeyserState())[project];
-  // A mod that we installed for another game version is replaced, even by an older build.
-  const isOurMod = flavour !== 'paper' && known?.sha256 !== undefined && known.sha256 === local.sha256;
+  const sha256 = await digestOf(path, 'sha256');
+  // A mod that was published for another game version is replaced, even by an older build.
+  const isOurMod = flavour !== 'paper' && known?.sha256 !== undefined && known.sha256 === sha256;
+  if (await isDownloaded(path, newest.digests)) {
+    if (flavour !== 'paper' && !isOurMod) await recordJar(project, { version, build, sha256 });
+    return false;
+  }
+  const local: LocalJar = { ...(await readJarIdentity(path)), sha256 };
+  if (local.name && !isNamedAs(project, local.name)) return false;
   const verdict = isOurMod ? 'replace' : decideJarUpdate(local, newest, known);
   if (verdict === 'accept') {
     await recordJar(project, { version: local.version ?? version, sha256: local.sha256 });

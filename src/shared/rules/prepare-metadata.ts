@@ -1,10 +1,19 @@
 /** What members need to prepare a shared server, by key. */
 export type MultihostPrepareMetadata = ReadonlyMap<string, unknown>;
 
-/** Parses a JSON text. Returns undefined for anything else. */
+const isShallow = (value: unknown, levels = 50): boolean =>
+  typeof value !== 'object' ||
+  value === null ||
+  (levels > 0 && Object.values(value).every((part) => isShallow(part, levels - 1)));
+
+/**
+ * Parses a JSON text. Returns undefined for anything else, and for a value with so many levels that `JSON.stringify` could
+ * fail.
+ */
 export function parseJson(text: unknown): unknown {
   try {
-    return typeof text === 'string' ? JSON.parse(text) : undefined;
+    const value: unknown = typeof text === 'string' ? JSON.parse(text) : undefined;
+    return isShallow(value) ? value : undefined;
   } catch {
     return undefined;
   }

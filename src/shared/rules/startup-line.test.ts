@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isStartupCompleteLine, readGameVersion } from './startup-line';
+import { isStartupCompleteLine, isStoppedByOperator, readGameVersion } from './startup-line';
 
 const HELP = 'For help, type "help"';
 
@@ -63,4 +63,14 @@ it.each([
   ['[2026-10-27 12:34:56 INFO]: [Plugin] Version: 1.26.60.2', undefined],
 ])('%s: %s', (line, version) => {
   expect(readGameVersion(line)).toBe(version);
+});
+
+it.each([
+  ['[12:34:56] [Server thread/INFO]: [Mara: Stopping the server]', true],
+  ['[12:34:56 INFO]: [Rcon: Stopping the server]', true],
+  ['[12:34:56 INFO]: Stopping the server', false], // also by a plugin that restarts the server
+  ['[12:34:56] [Server thread/INFO]: <Mara> [Mara: Stopping the server]', false],
+  ['[12:34:56 INFO]: [Guest] Mara: Stopping the server]', false], // a plugin's form of a chat message
+])('%s: stopped by an operator is %s', (line, isStopped) => {
+  expect(isStoppedByOperator(line)).toBe(isStopped);
 });

@@ -14,6 +14,11 @@ export const isStartupCompleteLine = (message: string): boolean =>
     return JAVA.test(text) || BEDROCK.test(text);
   });
 
+/** Whether an operator has stopped the server in the game: "[Mara: Stopping the server]". */
+export const isStoppedByOperator = (line: string): boolean =>
+  line.includes(': Stopping the server]') &&
+  /^\[[^[\]]{1,80}: Stopping the server\]$/.test(normalizeLogLine(line));
+
 /** Only Bedrock servers begin their lines in this way. */
 const BEDROCK_VERSION = /^\[\d{4}-\d\d-\d\d [\d:]+ INFO\] Version: (\d+(?:\.\d+){3})\s*$/;
 

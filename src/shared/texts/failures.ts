@@ -45,6 +45,7 @@ export const FAILURES = {
   folderOfOtherUser:
     '{{folder}} belongs to another user of this computer, so its files cannot be replaced. Nothing was changed. Make yourself the owner of that folder, then try again.',
   fileInUse: '{{path}} is open in another program. Close that program, then try again.',
+  fileForbidden: 'You may not open or change {{path}}. Check its owner and its permissions, then try again.',
   outerWorldAway:
     'The world of {{server}} lies in {{folder}} and is not there now. Connect its drive, or change level-name in the settings of the server.',
   worldOfOtherServer:
@@ -161,6 +162,7 @@ export const FAILURES = {
     '{{server}} needs Java {{java}}, which could not be downloaded. Check your internet connection, then start it again.',
   javaDoesNotFit:
     '{{server}} does not run on Java {{java}}: Minecraft {{version}} needs Java {{needed}}. Choose that in its settings, under "Startup & JVM".',
+  newServerNeedsJava: 'The new server needs Java {{java}}. "Try Again" uses it.',
   javaCannotRun:
     'The Java at {{path}} does not run on this computer. Choose another Java for the server, or install this one again.',
   rosettaMissing:
@@ -217,6 +219,7 @@ export const FAILURES = {
   packNotThere: 'The file of the modpack is no longer there: {{path}}. Choose it again.',
   ownJarNotThere:
     'The file {{file}}, which you chose for the new server, cannot be read. Choose it again, or leave it out.',
+  worldNotThere: 'The world is no longer there: {{path}}. Connect its drive, or choose the world again.',
   notAWorld: 'Selected path is not a valid world directory or server directory',
   worldNotInServerFolder: 'Selected server directory does not contain a valid world folder',
   worldIncomplete: 'Selected world directory is missing required elements: {{missing}}',

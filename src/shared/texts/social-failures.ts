@@ -9,7 +9,7 @@ export const SOCIAL_FAILURES = {
   tooManyServers: 'You have too many servers. Delete some first',
   tooManyRunningServers: 'You have too many running servers. Stop one first',
   modListsTooLong: 'The mod lists of your servers are too long. Delete some servers first',
-  playerListsTooLong: 'The player lists of a server can have 20000 names at most',
+  playerListsTooLong: 'The player lists of your servers are too long. Remove some names first',
   accountNotFound: 'User not found',
   notificationNotFound: 'Notification not found',
   requestsNotChecked: 'Failed to check existing requests',

@@ -1,15 +1,15 @@
 import type { Failure } from '../texts/failures';
 
+export interface PlainRefusal {
+  readonly success: false;
+  /** In English, for logs. */
+  readonly error: string;
+  /** The reason as a code for translation. */
+  readonly failure?: Failure;
+}
+
 /** The answer to most requests: the data, or the reason for a refusal. */
-export type PlainResult<Data extends object = object> =
-  | ({ readonly success: true } & Data)
-  | {
-      readonly success: false;
-      /** In English, for logs. */
-      readonly error: string;
-      /** The reason as a code for translation. */
-      readonly failure?: Failure;
-    };
+export type PlainResult<Data extends object = object> = ({ readonly success: true } & Data) | PlainRefusal;
 
 /** A failure with data for the window's explanation and for the failure log. */
 export interface AppError {

@@ -3,7 +3,7 @@ import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { quitApplication } from '../components/app/quit-application';
+import { quitOrAsk } from '../components/app/quit-application';
 import { onCfBrowserDownloadStatus } from '../components/content/downloads/browser-downloads';
 import { followClientLaunch } from '../components/game/client-launch';
 import { onMinecraftAccounts } from '../components/game/minecraft-accounts';
@@ -14,8 +14,8 @@ import { onCloudTransferProgress } from '../components/online/shared-world/cloud
 import { onRestoreUpdated } from '../components/servers/dashboard/backups/backup-work';
 import { onResourcePackChanged } from '../components/servers/dashboard/settings/resource-pack-changes';
 import { announceServerStates } from '../components/servers/shared/announce-states';
+import { noteIconChange } from '../components/servers/shared/ServerIcon';
 import { noteFolderReturn } from '../hooks/useFolderReturns';
-import { openDialog } from '../lib/dialog-events';
 import { longTextOptions, toastFailure } from '../lib/failure-text';
 import { getGuestPinned } from '../lib/guest-pins';
 import { host } from '../lib/host';
@@ -23,22 +23,14 @@ import { t } from '../locales/i18n';
 import { useRecentlyJoinedStore } from '../stores/useRecentlyJoinedStore';
 import { useServerListStore } from '../stores/useServerListStore';
 import { useServerPropertiesStore } from '../stores/useServerPropertiesStore';
-import { followCreation, unfinishedServers, useServerStartupStore } from '../stores/useServerStartupStore';
+import { followCreation } from '../stores/useServerStartupStore';
 import { useServerStatusStore } from '../stores/useServerStatusStore';
 import { useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
 import { useTunnelsStore } from '../stores/useTunnelsStore';
-import { navigateWithDashboardLeaveGuard } from '../stores/useUIStateStore';
 import { useUserPreferencesGlobalStore } from '../stores/useUserPreferencesGlobalStore';
 import { onMainRequestShow } from './show-handshake';
 
 let isInitialized = false;
-
-function quitOrAskAboutServers(): void {
-  const { installations } = useServerStartupStore.getState();
-  const unfinished = unfinishedServers(installations, useServerListStore.getState().servers);
-  if (unfinished.length > 0) openDialog('unfinished-servers');
-  else quitApplication();
-}
 
 function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
   useServerListStore.getState().setServers(servers);
@@ -91,6 +83,7 @@ export function initializeGlobalEventListeners(): () => void {
     addDisposer(ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, onServerListUpdated));
     addDisposer(ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate));
     addDisposer(ipc.on(IPC_CHANNELS.SERVER_FOLDER_RETURNED, noteFolderReturn));
+    addDisposer(ipc.on(IPC_CHANNELS.SERVER_ICON_CHANGED, noteIconChange));
     addDisposer(
       ipc.on('SERVER_PROPERTIES_UPDATED', ({ serverId, properties }) =>
         useServerPropertiesStore.getState().setProperties(serverId, properties),
@@ -118,7 +111,7 @@ export function initializeGlobalEventListeners(): () => void {
     );
     addDisposer(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
     addDisposer(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
-    addDisposer(ipc.on('ASK_BEFORE_QUIT', () => void navigateWithDashboardLeaveGuard(quitOrAskAboutServers)));
+    addDisposer(ipc.on('ASK_BEFORE_QUIT', () => void quitOrAsk()));
     addDisposer(
       ipc.on('SHUTDOWN_UNHEARD', () =>
         toast.warning(t('common:shutdown.unheard'), {

@@ -9,7 +9,11 @@ import { host } from './host';
  * have.
  */
 
-async function merge(table: 'servers' | 'users', select: string, filter: BackendFilter): Promise<boolean> {
+async function merge(
+  table: 'servers' | 'users' | 'multihost_server_users',
+  select: string,
+  filter: BackendFilter,
+): Promise<boolean> {
   const answer = await host().supabase.fetchWithCache({ query: { table, select, filters: [filter] } });
   return answer.success;
 }
@@ -41,6 +45,10 @@ export async function mergeCloudServersByOwner(ownerId: string): Promise<boolean
   // The lists of mods can be long.
   return merge('servers', SERVER_LIST_COLUMNS.join(','), { column: 'owner', operator: 'eq', value });
 }
+
+/** Reads which servers a user belongs to. */
+export const mergeMemberships = (userId: string): Promise<boolean> =>
+  merge('multihost_server_users', '*', { column: 'user_id', operator: 'eq', value: userId });
 
 /** Reads names, pictures and online states of users. */
 export async function mergeProfiles(userIds: readonly (string | null | undefined)[]): Promise<boolean> {

@@ -20,6 +20,10 @@ it.each([
     new Error("ETIMEDOUT: connection timed out, open '/nas/a'"),
     "ETIMEDOUT: connection timed out, open '/nas/a'",
   ],
+  [
+    new Error("/cove/world/r.0.0.mca: EACCES: permission denied, open '/cove/world/r.0.0.mca'"),
+    'No tienes permiso para abrir o cambiar /cove/world/r.0.0.mca. Comprueba su propietario y sus permisos y vuelve a intentarlo.',
+  ],
   [notShared('The report is closed'), 'La subida falló: The report is closed'],
   // The host tells why in its own answers, with their values.
   [

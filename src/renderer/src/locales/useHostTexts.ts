@@ -24,6 +24,9 @@ export function failureIn(problem: unknown): Failure {
 const UNREACHABLE =
   /\b(?:ECONN(?:REFUSED|RESET|ABORTED)|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|E(?:NET|HOST)(?:UNREACH|DOWN)|UND_ERR_\w+)\b(?!:)|\bfetch failed\b|\bsocket hang up\b/;
 
+/** The system's message for a file of another user. */
+const FORBIDDEN = /\b(?:EACCES|EPERM): [^']*'([^']+)'/;
+
 /**
  * The host's answers, split so that the odd parts are the names of values. Those with the longest beginning come
  * first, because the others may match any text before their first fixed word.
@@ -52,6 +55,8 @@ function failureWithAnswer(text: string): Failure | undefined {
 /** The reason in another failure: an answer of the host, or a message of another program. */
 function translateDetail(detail: string, t: Lookup<'failures'>): string {
   if (UNREACHABLE.test(detail)) return t('failures:serviceUnreachable');
+  const [, path] = FORBIDDEN.exec(detail) ?? [];
+  if (path) return t('failures:fileForbidden', { path });
   const failure = failureWithAnswer(detail);
   return failure ? translateFailure(failure, t) : detail;
 }

@@ -14,9 +14,9 @@ test('the channel table and the lists of the generic calls are complete, without
   };
   const sizes = Object.entries(tables).map(([name, list]) => [name, list.length, new Set(list).size]);
   expect(sizes).toEqual([
-    ['IPC_CHANNELS', 357, 357],
+    ['IPC_CHANNELS', 358, 358],
     ['INVOKE_LIST', 278, 278],
-    ['ON_LIST', 72, 72],
+    ['ON_LIST', 73, 73],
     ['REMOVE_ALL_LIST', 33, 33],
     ['SEND_LIST', 23, 23],
   ]);

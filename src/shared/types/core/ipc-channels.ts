@@ -308,6 +308,7 @@ const EVENT_CHANNELS = {
   SERVER_CONSOLE_OUTPUT: 'server-console-output',
   PLAYER_DATA_UPDATED: 'player-data-updated',
   SERVER_FOLDER_RETURNED: 'server-folder-returned',
+  SERVER_ICON_CHANGED: 'server-icon-changed',
   SERVER_PERFORMANCE_UPDATE: 'server-performance-update',
   JAVA_RUNTIME_UPDATE: 'java-runtime-update',
   JAVA_SECURITY_UPDATED: 'java-security-updated',

@@ -113,7 +113,7 @@ test('reads all versions of a project page by page, and reports its progress', a
   expect(listed).toHaveLength(250);
   const progressEvents = page.received<{ loaded: number }>('modrinth-project-versions-load-progress');
   expect(progressEvents.map(({ loaded }) => loaded)).toEqual([100, 200, 250]);
-  expect(await page.ask('modrinth-project-versions', 'nothing')).toEqual({
+  expect(await page.ask('modrinth-project-versions', 'nothing')).toMatchObject({
     error: expect.stringContaining('404'),
   });
 });
@@ -254,11 +254,10 @@ test('reads the files of a project page by page and caches them', async () => {
 });
 
 test('reports a failure of a catalogue', async () => {
-  curseForge.behave({ refuse: 503 });
-  expect(await ask('curseforge-search', {})).toMatchObject({
-    success: false,
-    failure: { code: 'serviceRefuses' },
-  });
-  expect(await ask('get-cf-mod-files', { modId: 510_000 })).toMatchObject({ success: false, data: [] });
+  for (const standIn of [curseForge, catalogue]) standIn.behave({ refuse: 503 });
+  const refusal = { success: false, failure: { code: 'serviceRefuses' } };
+  expect(await ask('curseforge-search', {})).toMatchObject(refusal);
+  expect(await ask('get-cf-mod-files', { modId: 510_000 })).toMatchObject({ ...refusal, data: [] });
+  expect(await ask('modrinth-project-versions', 'almanac')).toMatchObject(refusal);
   expect(await page.ask('get-cf-file', { fileId: 1 })).toBeNull();
 });

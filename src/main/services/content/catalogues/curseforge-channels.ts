@@ -1,4 +1,4 @@
-import { messageOf } from '#node/errors';
+import { refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain, sendToWindow } from '../../../channels';
 import { curseForgeCatalogue, getCfModFilesMerged } from './curseforge';
@@ -33,7 +33,7 @@ export function registerCurseForgeCatalogue(): void {
       );
       return { success: true, data };
     } catch (error) {
-      return { success: false, error: messageOf(error), data: [] };
+      return { ...refusalOf(error), data: [] };
     }
   });
 

@@ -1,4 +1,4 @@
-import { messageOf } from '#node/errors';
+import { refusalOf } from '#node/failure';
 import { catalogueVersion } from '#shared/rules/catalogue-records';
 import type { ModrinthProject, ModrinthVersion } from '#shared/types/contract/content/modrinth';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -94,7 +94,7 @@ export function registerModrinthHandlers(): void {
         }),
       );
     } catch (error) {
-      return { error: messageOf(error) };
+      return refusalOf(error);
     }
   });
 

@@ -80,6 +80,12 @@ it.each<[what: string, table: keyof Mirror, change: RowChange, rows: readonly Ba
   expect(applyChanges(mirror, table, [change]).mirror[table]).toEqual(rows);
 });
 
+it('still knows that a user has no picture when a change contains only the status', () => {
+  const users = [{ ...tom, profile_icon: null }];
+  const changed = applyChanges({ ...mirror, users }, 'users', [put({ id: 'tom', status: 'offline' })]);
+  expect(changed.mirror.users).toEqual([{ ...users[0], status: 'offline' }]);
+});
+
 it("updates the signed-in user only from the user's own rows", () => {
   const after = (table: string, row: BackendRow) => applyChanges(mirror, table, [put(row)]).mirror.user;
   expect(after('users', { id: 'mara', mojang_uuid: 'm', updated_at: '1' })).toEqual({

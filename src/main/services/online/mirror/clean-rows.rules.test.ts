@@ -3,6 +3,8 @@ import { cleanRow } from './clean-rows';
 
 const sodium = { type: 'mod', source: 'modrinth', id: 'a', name: 'Sodium', fileName: 'sodium.jar' };
 
+const SMALL_PICTURE = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAEAAAABA';
+
 it.each<[string, object, object]>([
   [
     'servers',
@@ -45,6 +47,13 @@ it.each<[string, object, object]>([
     { meta_data: { minecraft_username: 'Ada' } },
   ],
   ['users', { equipped_variants: 'none', username: 5 }, { equipped_variants: null, username: null }],
+  ['users', { profile_icon: SMALL_PICTURE }, { profile_icon: SMALL_PICTURE }],
+  [
+    'users', // 16,000 × 16,000 pixels
+    { profile_icon: 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAPoAAAD6A' },
+    { profile_icon: null },
+  ],
+  ['users', { profile_icon: `${SMALL_PICTURE}%41` }, { profile_icon: null }],
   ['constructor', { anything: [1] }, { anything: [1] }],
 ])('in the table %s, reads %j as %j', (table, row, clean) => {
   expect(cleanRow(table, row)).toEqual(clean);

@@ -1,3 +1,4 @@
+import { isShowableIcon } from '#node/picture-size';
 import type { BackendRow } from '#shared/types/contract/online/data';
 
 /*
@@ -43,6 +44,9 @@ const list =
     return Array.isArray(entries) ? entries.slice(0, 5000).flatMap((entry) => read(entry) ?? []) : null;
   };
 
+/** No other characters: the browser could read them differently. */
+const PICTURE_DATA = /^data:image\/(?:png|jpe?g);base64,([a-z\d+/]+={0,2})$/i;
+
 type Columns = Readonly<Record<string, Reader>>;
 
 /** Columns without a reader stay unchanged. */
@@ -70,6 +74,12 @@ const textOrNumber: Reader = (value) => longText(typeof value === 'number' ? Str
 /** Only addresses of pictures: an embedded picture could slow the window down. */
 const picture: Reader = (value) =>
   typeof value === 'string' && /^https?:/i.test(value) ? textOrNumber(value) : null;
+
+/** A small file can contain a picture that takes the window many seconds to draw. */
+const profilePicture: Reader = (value) => {
+  const [, data] = (typeof value === 'string' && PICTURE_DATA.exec(value)) || [];
+  return data && isShowableIcon(Buffer.from(data, 'base64')) ? value : null;
+};
 
 const modRecord = record({
   type: textOrNumber,
@@ -111,7 +121,7 @@ const presence = oneOf('online', 'offline');
 const MAX_METADATA = 1000;
 
 const TABLES: Readonly<Record<string, Columns>> = {
-  users: { username: line, status: presence, equipped_variants: list(line) },
+  users: { username: line, profile_icon: profilePicture, status: presence, equipped_variants: list(line) },
   users_private: { pinned_servers: list(line) },
   servers: {
     server_name: line,

@@ -98,10 +98,8 @@ export function mirroredRow(
   if (!columns) return { ...known, ...delivered };
   const row: Record<string, unknown> = {};
   for (const [column, defaultValue] of Object.entries(columns)) {
-    const isDelivered = delivered[column] !== undefined;
-    const value = isDelivered
-      ? (delivered[column] ?? defaultValue ?? null)
-      : (known?.[column] ?? defaultValue);
+    const given = delivered[column] === undefined ? known?.[column] : delivered[column];
+    const value = given === undefined ? defaultValue : (given ?? defaultValue ?? null);
     if (value !== undefined) row[column] = value;
   }
   return row;

@@ -13,7 +13,8 @@ let host: Awaited<ReturnType<typeof startHost>>;
 let tom: SupabaseClient;
 const idOf = (name: string) => userIdOf(`${name}@example.org`);
 const [mara, tomsId, eve] = ['Mara', 'Tom', 'Eve'].map(idOf);
-const PICTURE = `data:image/png;base64,${'x'.repeat(5000)}`;
+/** Begins like a PNG of 64 × 64 pixels. */
+const PICTURE = `data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAEAAAABA${'x'.repeat(5000)}`;
 
 async function startHost() {
   const { page, leave } = await setUpHost(cloud);

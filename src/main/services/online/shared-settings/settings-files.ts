@@ -1,4 +1,5 @@
 import { editJsonList } from '#shared/rules/json-list';
+import { parseJson } from '#shared/rules/prepare-metadata';
 import {
   isOfOneComputer,
   type ParsedServerProperties,
@@ -101,13 +102,8 @@ function hasTooManyBrackets(text: string): boolean {
 }
 
 export function readRows(text: string): readonly unknown[] | undefined {
-  if (hasTooManyBrackets(text)) return undefined;
-  try {
-    const rows: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
-    return Array.isArray(rows) ? rows : undefined;
-  } catch {
-    return undefined;
-  }
+  const rows = hasTooManyBrackets(text) ? undefined : parseJson(text.replace(/^\uFEFF/, ''));
+  return Array.isArray(rows) ? rows : undefined;
 }
 
 /** The rows of a JSON list by their names. */

@@ -55,14 +55,19 @@ it('orders rows by the exact times of the backend', () => {
 });
 
 describe('files', () => {
-  it('ignores a list that would take seconds to read', () => {
+  it('ignores a list that would take seconds to read, or could not be written again', () => {
     const { read } = SERVER_CONFIG_FILES['ops.json'].form;
     const players = Array.from({ length: 5000 }, (_, index) => ({
       uuid: `id of player ${index}`,
       name: `${index}`,
     }));
     expect(read(JSON.stringify(players))?.size).toBe(5000);
-    for (const text of [`${'['.repeat(900_000)}${']'.repeat(900_000)}`, `[${'{},'.repeat(600_000)}{}]`])
+    const nested = `[{"name":"${'x'.repeat(200_000)}","level":${'['.repeat(9000)}${']'.repeat(9000)}}]`;
+    for (const text of [
+      `${'['.repeat(900_000)}${']'.repeat(900_000)}`,
+      `[${'{},'.repeat(600_000)}{}]`,
+      nested,
+    ])
       expect(read(text)).toBeUndefined();
   });
 
@@ -183,6 +188,8 @@ describe('metadata', () => {
   it('skips invalid entries', () => {
     const texts = [' ', 'x', 7, '{"key":""}', '{"key":"a","value":1}', '{"key":"a","value":2}', 'null'];
     expect([...parseMultihostPrepareMetadata(texts)]).toEqual([['a', 2]]);
+    const nested = `{"key":"a","value":${'['.repeat(9000)}${']'.repeat(9000)}}`; // too deep to be written again
+    expect([...parseMultihostPrepareMetadata([...texts, nested])]).toEqual([['a', 2]]);
     expect(parseMultihostPrepareMetadata(null).size).toBe(0);
   });
 

@@ -41,6 +41,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   folderOfOtherUser:
     '{{folder}} pertenece a otro usuario de este ordenador y sus archivos no se pueden sustituir. No se ha cambiado nada. Hazte propietario de esa carpeta e inténtalo de nuevo.',
   fileInUse: '{{path}} está abierto en otro programa. Cierra ese programa y vuelve a intentarlo.',
+  fileForbidden:
+    'No tienes permiso para abrir o cambiar {{path}}. Comprueba su propietario y sus permisos y vuelve a intentarlo.',
   outerWorldAway:
     'El mundo de {{server}} está en {{folder}} y ahora no se encuentra allí. Conecta su unidad o cambia level-name en los ajustes del servidor.',
   worldOfOtherServer:
@@ -166,6 +168,7 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{server}} necesita Java {{java}}, que no se pudo descargar. Comprueba tu conexión a internet y vuelve a iniciarlo.',
   javaDoesNotFit:
     '{{server}} no funciona con Java {{java}}: Minecraft {{version}} necesita Java {{needed}}. Elígelo en sus ajustes, en «Inicio y JVM».',
+  newServerNeedsJava: 'El servidor nuevo necesita Java {{java}}. «Intentar de nuevo» lo usará.',
   javaCannotRun:
     'El Java de {{path}} no funciona en este equipo. Elige otro Java para el servidor o vuelve a instalar este.',
   rosettaMissing:
@@ -224,6 +227,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   packNotThere: 'El archivo del modpack ya no está: {{path}}. Vuelve a elegirlo.',
   ownJarNotThere:
     'No se puede leer el archivo {{file}}, que elegiste para el nuevo servidor. Vuelve a elegirlo o prescinde de él.',
+  worldNotThere: 'El mundo ya no está: {{path}}. Conecta su unidad o vuelve a elegir el mundo.',
   notAWorld:
     'Esta carpeta no es la de un mundo ni la de un servidor. Elige la carpeta que contiene level.dat.',
   worldNotInServerFolder:

@@ -11,7 +11,8 @@ export const esSocialFailures: Translated<typeof SOCIAL_FAILURES> = {
   tooManyRunningServers: 'Tienes demasiados servidores en marcha. Detén uno primero',
   modListsTooLong:
     'Las listas de mods de tus servidores son demasiado largas. Elimina algunos servidores primero',
-  playerListsTooLong: 'Las listas de jugadores de un servidor pueden tener 20000 nombres como máximo',
+  playerListsTooLong:
+    'Las listas de jugadores de tus servidores son demasiado largas. Quita antes algunos nombres',
   accountNotFound: 'No se encontró al usuario',
   notificationNotFound: 'Esta solicitud ya no existe.',
   requestsNotChecked: 'No se pudieron leer tus solicitudes anteriores. Inténtalo más tarde.',

@@ -1,6 +1,6 @@
 import type { Failure } from '../../../texts/failures';
 import type { MissingDependencies } from '../../content';
-import type { PlainResult } from '../../result';
+import type { PlainRefusal, PlainResult } from '../../result';
 import type { Request } from '../request';
 import type { FlagFields } from './modrinth';
 
@@ -160,7 +160,7 @@ export interface CurseForgeRequests {
   GET_CF_MOD_FILES: Request<
     [{ readonly modId: number; readonly gameVersion?: string; readonly loader?: string }],
     | { readonly success: true; readonly data: readonly CfMappedFile[] }
-    | { readonly success: false; readonly error: string; readonly data: readonly [] }
+    | (PlainRefusal & { readonly data: readonly [] })
   >;
   GET_CF_FILE: Request<[{ readonly fileId: number }], CfFileRecord | null>;
   GET_CF_FILES: Request<[{ readonly fileIds: readonly number[] }], readonly CfFileRecord[]>;

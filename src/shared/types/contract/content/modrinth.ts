@@ -1,5 +1,5 @@
 import type { MissingDependencies } from '../../content';
-import type { PlainResult } from '../../result';
+import type { PlainRefusal, PlainResult } from '../../result';
 import type { Request } from '../request';
 
 /** A file of a version in Modrinth's format. */
@@ -161,7 +161,7 @@ export interface ModrinthRequests {
         readonly game_versions?: readonly string[];
       } | null,
     ],
-    readonly ModrinthVersion[] | { readonly error: string }
+    readonly ModrinthVersion[] | PlainRefusal
   >;
   /** Required mods come before the mods that need them. */
   RESOLVE_MOD_DEPENDENCIES: Request<

@@ -110,7 +110,10 @@ export interface SharedWorldRequests {
     [{ readonly id: string; readonly server_id: string; readonly timestamp: string }],
     PlainResult
   >;
-  /** `fullRestore` also restores the settings. The answer names a copy of the server folder from before the restore. */
+  /**
+   * `fullRestore` also restores the settings. The answer names a copy of the server folder from before the restore, if
+   * the folder was there.
+   */
   RESTORE_BACKUP_ENTRY: Request<
     [
       OfServer & {
@@ -119,7 +122,7 @@ export interface SharedWorldRequests {
         readonly fullRestore?: boolean;
       },
     ],
-    PlainResult<{ readonly preRestoreSafetyPath: string }>
+    PlainResult<{ readonly preRestoreSafetyPath?: string }>
   >;
   /** Uploads the changes of a shared world. */
   BACKUP_WORLD_RUN: Request<

@@ -115,5 +115,7 @@ export interface ServerLiveEvents {
   PLAYER_DATA_UPDATED: [data: { readonly serverId: string; readonly players: readonly PlayerEntry[] }];
   /** The missing folder of a server is there again, and what was read from it may be out of date. */
   SERVER_FOLDER_RETURNED: [server: { readonly serverId: string }];
+  /** The default icon in the folder of a server has changed with the season. */
+  SERVER_ICON_CHANGED: [server: { readonly serverId: string }];
   SERVER_PERFORMANCE_UPDATE: [point: PerformancePoint & { readonly serverId: string }];
 }

@@ -9,7 +9,7 @@ import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { Checkbox } from '../../ui/Checkbox';
 import { Dialog } from '../../ui/Dialog';
 import { DialogBoundary } from '../DialogBoundary';
-import { quitApplication } from '../quit-application';
+import { quitOrAsk } from '../quit-application';
 
 /** New terms. The user accepts them line by line, or quits the application. */
 export function PolicyUpdateModal() {
@@ -64,7 +64,7 @@ function Agreement({ policy }: { readonly policy: PolicyUpdate }) {
       title={policy.title || t('policy.fallbackTitle')}
       footer={
         <>
-          <Button variant="quiet" onClick={quitApplication}>
+          <Button variant="quiet" onClick={() => void quitOrAsk()}>
             {t('policy.exitApp')}
           </Button>
           <ButtonWithReason

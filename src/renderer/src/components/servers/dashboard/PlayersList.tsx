@@ -25,8 +25,43 @@ const InviteDialog = loadLater(async () => (await import('../../online/friends/I
 const COLLAPSED_COUNT = 3;
 const NO_PLAYERS: readonly string[] = [];
 
-/** The online players, shown beside every tab. In a small window the panel is collapsed at first. */
+/** The online players, shown beside every tab. The dialogs stay open when the panel collapses. */
 export function PlayersList({ server }: { readonly server: ServerRecord }) {
+  const [clicked, setClicked] = useState<string>();
+  const [isActing, setIsActing] = useState(false);
+  const [isInviting, setIsInviting] = useState<boolean>();
+  const act = (name: string) => {
+    setClicked(name);
+    setIsActing(true);
+  };
+  return (
+    <>
+      <PlayersPanel server={server} onAct={act} onInvite={() => setIsInviting(true)} />
+      {clicked && (
+        <OnlinePlayerActions
+          server={server}
+          name={clicked}
+          open={isActing}
+          onClose={() => setIsActing(false)}
+        />
+      )}
+      {isInviting !== undefined && (
+        <Suspense>
+          <InviteDialog server={server} open={isInviting} onOpenChange={setIsInviting} />
+        </Suspense>
+      )}
+    </>
+  );
+}
+
+interface PanelProps {
+  readonly server: ServerRecord;
+  readonly onAct: (playerName: string) => void;
+  readonly onInvite: () => void;
+}
+
+/** In a small window the panel is collapsed at first. */
+function PlayersPanel({ server, onAct, onInvite }: PanelProps) {
   const { t } = useTranslation('dashboard');
   const isSmall = useMediaQuery('(max-width: 1000px)');
   const [isWanted, setIsWanted] = useState<boolean>();
@@ -37,12 +72,6 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
   const count = usePlayerCount(server.id, players.length);
   const title = t('players.title');
   const isRefreshing = useIsRefreshing(server.id);
-  const [clicked, setClicked] = useState<string>();
-  const [isActing, setIsActing] = useState(false);
-  const act = (name: string) => {
-    setClicked(name);
-    setIsActing(true);
-  };
 
   if (!isOpen) {
     return (
@@ -83,7 +112,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
           </IconButton>
         </span>
       </header>
-      <InviteButton server={server} />
+      <InviteButton server={server} onInvite={onInvite} />
       {players.length > 0 ? (
         <ScrollArea className="min-h-0 flex-1">
           <ul className="px-2 pb-2">
@@ -92,7 +121,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
                 <button
                   type="button"
                   title={name}
-                  onClick={() => act(name)}
+                  onClick={() => onAct(name)}
                   className="flex h-10 w-full items-center gap-3 rounded-lg px-2 text-left font-medium transition-colors hover:bg-raised"
                 >
                   <Head name={name} />
@@ -108,30 +137,20 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
         </p>
       )}
       <AdComponent placement="server_dashboard" className="m-2 mt-auto" />
-      {clicked && (
-        <OnlinePlayerActions
-          server={server}
-          name={clicked}
-          open={isActing}
-          onClose={() => setIsActing(false)}
-        />
-      )}
     </aside>
   );
 }
 
 /** Invites other users of the application to this server. */
-function InviteButton({ server }: { readonly server: ServerRecord }) {
+function InviteButton({ server, onInvite }: Omit<PanelProps, 'onAct'>) {
   const { t } = useTranslation('dashboard');
   const isSignedIn = Boolean(useSupabaseCacheStore(selectUser));
-  const [isOpen, setIsOpen] = useState<boolean>();
   const isBedrock = isBedrockServer(server);
-  const invite = () => setIsOpen(true);
   const button = (
     <Button
       disabled={isBedrock}
       className="w-full"
-      onClick={isSignedIn ? invite : () => openDialog({ dialog: 'my-account', afterSignIn: invite })}
+      onClick={isSignedIn ? onInvite : () => openDialog({ dialog: 'my-account', afterSignIn: onInvite })}
     >
       <UserPlus aria-hidden />
       {t('players.invite')}
@@ -148,11 +167,6 @@ function InviteButton({ server }: { readonly server: ServerRecord }) {
         </Tooltip>
       ) : (
         button
-      )}
-      {isOpen !== undefined && (
-        <Suspense>
-          <InviteDialog server={server} open={isOpen} onOpenChange={setIsOpen} />
-        </Suspense>
       )}
     </div>
   );

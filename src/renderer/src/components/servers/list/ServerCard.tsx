@@ -17,7 +17,7 @@ import {
   useTunnelOutage,
 } from '../../network/reachability/join-addresses';
 import { MemberFace } from '../../online/shared-world/MemberFace';
-import { useHostingMember, useStartObstacle } from '../../online/shared-world/useSharedWorld';
+import { useHostingMember, useIsLocked } from '../../online/shared-world/useSharedWorld';
 import { ContextMenu } from '../../ui/ContextMenu';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { IconButton } from '../../ui/IconButton';
@@ -48,11 +48,10 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers.length) ?? 0;
   const playerCount = usePlayerCount(server.id, players);
-  const obstacle = useStartObstacle(server);
   const hostingMember = useHostingMember(server);
   const isHosted = hostingMember !== undefined;
   const isOffline = status === 'offline';
-  const isLocked = isOffline && obstacle === 'dashboard:serverCard.signInToAccess';
+  const isLocked = useIsLocked(server);
   const menu = useServerMenu(server);
   const failure = useLastFailure(server, now);
   const takenTunnel = useTakenTunnel(server);

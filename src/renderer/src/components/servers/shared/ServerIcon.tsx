@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { create } from 'zustand';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useFolderReturns } from '../../../hooks/useFolderReturns';
 import { cx } from '../../../lib/cx';
@@ -6,8 +7,14 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Landscape } from './Landscape';
 
+/** How often the default icon of each server has changed with the season. */
+const useIconChanges = create<Readonly<Record<string, number>>>()(() => ({}));
+
+export const noteIconChange = ({ serverId }: { readonly serverId: string }): void =>
+  useIconChanges.setState((changes) => ({ [serverId]: (changes[serverId] ?? 0) + 1 }));
+
 interface FolderIcon {
-  /** Changes with each new version of a shared world, and when a missing folder is back. */
+  /** Changes with the server, each new version of a shared world and the season, and when a missing folder is back. */
   readonly version: string;
   readonly icon: Promise<string | null>;
 }
@@ -33,7 +40,8 @@ function useIconSource({
   lastUploaded,
 }: Props['server']): string | null | undefined {
   const [found, setFound] = useState<{ readonly folder: string; readonly icon: string | null }>();
-  const version = `${lastUploaded} ${useFolderReturns(id)}`;
+  const changes = useIconChanges((all) => all[id] ?? 0);
+  const version = [id, lastUploaded, changes, useFolderReturns(id)].join();
   useEffect(() => {
     if (chosen || !folder) return;
     let isShown = true;

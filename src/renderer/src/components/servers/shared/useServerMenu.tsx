@@ -16,6 +16,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
 import { joinOwnServer, useCanJoin } from '../../game/own-servers';
+import { useIsLocked } from '../../online/shared-world/useSharedWorld';
 import type { MenuEntry } from '../../ui/menu-entries';
 import { editServer } from '../edit/edited-server';
 import { openServerFolder } from './open-server-folder';
@@ -27,6 +28,7 @@ interface MenuTarget {
   readonly server: ServerRecord;
   readonly status: ServerStatus;
   readonly isPinned: boolean;
+  readonly isLocked: boolean;
   readonly canJoin: boolean;
   readonly openConsole: () => void;
 }
@@ -84,6 +86,7 @@ const SERVER_MENU: readonly (readonly ServerMenuRow[])[] = [
       id: 'console',
       label: 'sidebar.console',
       icon: SquareTerminal,
+      isDisabled: ({ isLocked }) => isLocked,
       run: ({ openConsole }) => openConsole(),
     },
     {
@@ -96,6 +99,7 @@ const SERVER_MENU: readonly (readonly ServerMenuRow[])[] = [
       id: 'edit',
       label: 'serverCard.editServer',
       icon: Pencil,
+      isDisabled: ({ isLocked }) => isLocked,
       run: ({ server }) => editServer(server.id),
     },
     {
@@ -123,6 +127,7 @@ export function useServerMenu(server: ServerRecord): readonly MenuEntry[] {
     server,
     status: useLiveStatus(server.id, (live) => live.status) ?? 'offline',
     isPinned: usePinnedServersStore(({ pinnedServerIds }) => pinnedServerIds.includes(server.id)),
+    isLocked: useIsLocked(server),
     canJoin: useCanJoin(server),
     openConsole: () => openServerDashboard({ serverId: server.id, tab: 'console', navigate }),
   };

@@ -35,6 +35,7 @@ export const startup = {
     tunnelWarningDesc:
       'Continuing without a tunnel means that no one outside your local network will be able to join unless you configure port forwarding on your router or create a tunnel later in the tunnel manager.',
     retryTunnel: 'Retry Tunnel',
+    mainTunnelMissing: 'The Main Tunnel Is Missing',
     onlyInYourNetwork: 'Only Players in Your Network Can Join',
     firewallInYourNetwork:
       'If players in your network cannot join either, allow Java in the firewall of this computer.',

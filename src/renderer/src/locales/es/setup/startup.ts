@@ -38,6 +38,7 @@ export const startup: Translated<typeof english> = {
     tunnelWarningDesc:
       'Continuar sin un túnel significa que nadie fuera de tu red local podrá unirse a menos que configures el reenvío de puertos en tu router o crees un túnel más tarde en el administrador de túneles.',
     retryTunnel: 'Reintentar túnel',
+    mainTunnelMissing: 'Falta el túnel principal',
     onlyInYourNetwork: 'Solo pueden entrar jugadores de tu red',
     firewallInYourNetwork:
       'Si los jugadores de tu red tampoco pueden entrar, permite Java en el firewall de este equipo.',
