@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { PGlite } from '@electric-sql/pglite';
@@ -216,6 +216,9 @@ it('shows a server to its owner and to invited users, and a public one to all us
   expect((await enter()).error?.code).toBe('23505'); // a repeat after a lost response
   expect(await names(ilja)).toEqual(['Closed', 'Open']);
   expect(await names(oleg)).toEqual(['Open']);
+  // This pattern fails for names that begin with "C", which would tell the name of a hidden server.
+  const guess = oleg.from('server_names').select('id').eq('id', closed).like('server_name', 'C\\');
+  expect(await guess).toMatchObject({ error: null, data: [] });
 
   // A removed guest cannot return with the old invitation or a second one.
   const remove = () => mara.from('multihost_server_users').delete().match(access).throwOnError();
@@ -554,6 +557,12 @@ it('limits how much one account can publish and send', async () => {
   const publish = async (count: number, values?: object) =>
     (await oleg.from('servers').insert(rows(count, values))).error?.message;
   expect(await publish(301)).toBe('You have too many servers. Delete some first');
+  await cloud.query('alter table servers disable trigger limit_account');
+  await publish(301); // before there was a limit
+  await cloud.query('alter table servers enable trigger limit_account');
+  const first = (await oleg.from('servers').select('id').limit(1).single().throwOnError()).data.id;
+  await oleg.from('servers').update({ status: 'online' }).eq('id', first).throwOnError();
+  await oleg.from('servers').delete().eq('owner', OLEG).throwOnError();
   expect(await publish(51, { status: 'online' })).toBe('You have too many running servers. Stop one first');
   const random = Array.from({ length: 400 }, () => randomBytes(450).toString('hex'));
   expect(await publish(60, { required_mods: random })).toContain(
@@ -566,7 +575,27 @@ it('limits how much one account can publish and send', async () => {
   );
   expect(counts.map((row) => row.online_player_count)).toEqual([800, 200, 0]);
 
+  const long = Array.from({ length: 5001 }, () => '');
+  expect((await oleg.from('users_private').update({ pinned_servers: long }).eq('id', OLEG)).error?.code).toBe(
+    '23514',
+  );
+  for (let index = 0; index < 102; index++) {
+    const beat = { _user_id: OLEG, _install_id: `pc ${index}`, _server_ids: [] };
+    await oleg.rpc('handle_app_heartbeat', beat).throwOnError();
+  }
+  expect(await rowsOf(oleg, 'user_instances', 'install_id')).toHaveLength(100);
+
   await cloud.query('delete from rules.sent_requests'); // those of other tests
+  const players = Array.from({ length: 101 }, () => ({ uuid: randomUUID(), mc_username: 'Nobody' }));
+  const tooMany = 'You have sent too many requests. Try again in an hour';
+  expect((await oleg.from('mc_accounts').insert(players)).error?.message).toBe(tooMany);
+  for (let index = 0; index <= 20; index++) {
+    const answer = await notify(oleg, { type: 'friends', receiver_id: MARA });
+    expect(answer).toMatchObject(index < 20 ? { status: 201 } : { error: tooMany });
+    await oleg.from('notifications').delete().eq('sender_id', OLEG).throwOnError();
+  }
+
+  await cloud.query('delete from rules.sent_requests');
   const id = await addServer(oleg);
   for (let index = 0; index < 101; index++) {
     await cloud.query('insert into auth.users (id, email) values ($1, $2)', [
@@ -578,7 +607,7 @@ it('limits how much one account can publish and send', async () => {
     notify(oleg, { type: 'server_invites', receiver_id: userIdOf(`guest${index}`), server_id: id });
   for (let index = 0; index < 100; index++) expect(await invite(index)).toMatchObject({ status: 201 });
   await oleg.from('notifications').delete().eq('sender_id', OLEG).throwOnError();
-  expect(await invite(100)).toMatchObject({ error: 'You have sent too many requests. Try again in an hour' });
+  expect(await invite(100)).toMatchObject({ error: tooMany });
 });
 
 it('gives the id of a deleted server to no other account', async () => {
@@ -587,6 +616,30 @@ it('gives the id of a deleted server to no other account', async () => {
   const again = { id, server_name: 'Cove', visibility: 'public' };
   expect((await oleg.from('servers').insert(again)).error?.code).toBe('42501');
   await mara.from('servers').insert(again).throwOnError();
+});
+
+it('restores each backup exactly, whichever backups were restored before', async () => {
+  const id = await addServer(mara);
+  await mara.rpc('create_multihost_server_transaction_dev', { p_server_id: id }).throwOnError();
+  const at = (hour: number) => `2027-01-01 0${hour}:00`;
+  const play = async (hour: number, ...names: readonly string[]) => {
+    const files = JSON.stringify(names.map((file_name) => ({ file_name, size: 1 })));
+    await cloud.queryAsService(`select record_upload($1, $2, '', $3, '{}')`, [id, at(hour), files]);
+    await mara.rpc('create_backup_transaction', { p_server_id: id }).throwOnError();
+  };
+  const restore = async (hour: number, time: number) => {
+    await cloud.queryAsService('select restore_backup($1, $2, $3)', [id, at(hour), at(time)]);
+    const rows = await cloud.query<{ readonly file: string }>(
+      `select file_name || extract(hour from last_uploaded) as file from files where deleted_at is null order by 1`,
+    );
+    return rows.map(({ file }) => file);
+  };
+  await play(1, 'hills', 'village');
+  await play(2, 'village');
+  expect(await restore(1, 3)).toEqual(['hills1', 'village1']);
+  await play(4, 'hills');
+  expect(await restore(2, 5)).toEqual(['hills1', 'village2']);
+  expect(await restore(4, 6)).toEqual(['hills4', 'village1']);
 });
 
 it('reports what is missing in the database, and how to fix it', async () => {

@@ -34,6 +34,7 @@ functions (name, caller) as (values
   ('public.handle_app_heartbeat', 'authenticated'),
   ('public.confirm_player', 'service_role'),
   ('public.create_notification', 'service_role'),
+  ('public.end_sharing', 'service_role'),
   ('public.mark_silent_offline', 'service_role'),
   ('public.record_upload', 'service_role'),
   ('public.restore_backup', 'service_role'),

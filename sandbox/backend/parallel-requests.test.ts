@@ -95,7 +95,7 @@ const removal = asks(
   `delete from multihost_server_users where server_id = '${WORLD}' and user_id = '${ILJA}'`,
 );
 const unfriending = asks(MARA, `delete from friends where requester_user = '${MARA}'`);
-const endOfSharing = asks('web API', `delete from multihost_servers where id = '${WORLD}'`);
+const endOfSharing = asks('web API', `select end_sharing('${WORLD}', '${MARA}')`);
 const takeRole = (user: string) =>
   asks(
     user,
@@ -112,6 +112,9 @@ const request = (from: string, to: string) =>
   asks('web API', `select create_notification('${from}', 'friends', '${to}')`);
 
 const hosted = `update multihost_servers set host_user_id = '${ILJA}', action = 'hosting'`;
+const withAddress = (user: string) =>
+  `${hosted}; insert into servers_p2p_info (id, published_by) values ('${WORLD}', '${user}')`;
+const newAddress = asks(ILJA, `update servers_p2p_info set ipv4 = '203.0.113.7'`);
 const asGuest = `update multihost_server_users set role = 'guest' where user_id = '${ILJA}'`;
 const invited = `insert into notifications (type, sender_id, receiver_id, server_id)
   values ('server_invites', '${MARA}', '${ILJA}', '${WORLD}')`;
@@ -131,6 +134,13 @@ const CASES: Readonly<Record<string, readonly [before: string, Request, Request,
     asks(ILJA, `insert into servers_p2p_info (id, ipv4) values ('${WORLD}', '203.0.113.7')`),
     isIljaOut,
   ],
+  'a removed host shows the server as running on their computer': [
+    hosted,
+    removal,
+    asks(ILJA, `update servers set status = 'online', server_url = 'ilja.example'`),
+    `select status = 'offline' and server_url is null from servers`,
+  ],
+  "a removed host replaces the owner's address": [withAddress(MARA), removal, newAddress, isIljaOut],
   'a removed guest accepts again': [
     asGuest,
     removal,
@@ -212,4 +222,25 @@ it.each(Object.entries(CASES))('%s at the same moment', async (_name, [before, o
     const { rows } = await admin.query({ text: after, rowMode: 'array' });
     expect(rows, `${earlier.sql}: ${refusals.join('; ')}`).toEqual([[true]]);
   }
+});
+
+it('lets no host hold up their removal with new addresses', async () => {
+  await prepare();
+  await admin.query(withAddress(ILJA));
+  const other = await postgres.connect();
+  await other.query(`begin; select from multihost_servers for update`);
+  await begin(first, removal);
+  const removed = send(first, removal);
+  await isSettled(removed); // waits for the world
+  await begin(second, newAddress);
+  const changed = send(second, newAddress);
+  await isSettled(changed);
+  await other.query('commit');
+  const ends = [
+    changed.then((refusal) => end(second, refusal)),
+    removed.then((refusal) => end(first, refusal)),
+  ];
+  await Promise.all(ends);
+  expect(await Promise.all([removed, changed])).toEqual([undefined, undefined]);
+  expect((await admin.query({ text: isIljaOut, rowMode: 'array' })).rows).toEqual([[true]]);
 });

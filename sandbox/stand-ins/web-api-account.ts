@@ -56,8 +56,9 @@ export function accountRoutes(
     }),
     'DELETE /api/servers': removal('delete from servers where id = $1 and owner = $2 returning id'),
     // Stops sharing the world, but keeps the server.
-    'DELETE /api/cloud/delete-server': removal(`delete from multihost_servers
-      where id = $1 and exists (select from servers where id = $1 and owner = $2) returning id`),
+    'DELETE /api/cloud/delete-server': removal(
+      'select from end_sharing($1, $2) as has_ended where has_ended',
+    ),
     'PATCH /api/user/preferences': forUser(async (userId, request) => {
       const { notifications, marketing_emails } = bodyOf(request);
       const [row] = await cloud.queryAsService(

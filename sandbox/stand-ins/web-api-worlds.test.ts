@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { HostedBackend } from '../backend';
+import { HostedBackend, userIdOf } from '../backend';
 import { addSharedWorld } from '../backend/shared-world';
 import { webApi } from './web-api';
 import { PRESIGN_KEY } from './web-api-worlds';
@@ -46,6 +46,13 @@ async function store(timestamp: string, texts: Readonly<Record<string, string>>)
     uploaded_files: Object.keys(texts).map((filename) => ({ filename })),
     deleted_files: [] as readonly object[],
   };
+}
+
+async function download(name: string): Promise<string> {
+  const keys = [`${world}/${name}`];
+  const { urls } = await ask(mara, 'presign-download', { keys, expiresInSeconds: 60 });
+  const [address] = urls as readonly { readonly url: string }[];
+  return (await fetch(address?.url ?? '')).text();
 }
 
 const live = async () => {
@@ -124,10 +131,26 @@ it('never changes a recorded version, even through an upload address that was is
   expect(await ask(mara, 'postsign-upload', version)).toMatchObject({ status: 200 });
   await ruin();
   expect(await ask(mara, 'postsign-upload', version)).toMatchObject({ status: 200 });
-  const key = `${world}/${batch(6)}/${name}.gz`;
-  const { urls } = await ask(mara, 'presign-download', { keys: [key], expiresInSeconds: 60 });
-  const [address] = urls as readonly { readonly url: string }[];
-  expect(await (await fetch(address?.url ?? '')).text()).toBe('as it was played');
+  expect(await download(`${batch(6)}/${name}.gz`)).toBe('as it was played');
+});
+
+it('publishes no file of another member, who may have been removed during the upload', async () => {
+  const name = 'mods/map.jar';
+  const text = 'of a removed member';
+  await cloud.query('insert into multihost_server_users (server_id, user_id) values ($1, $2)', [
+    world,
+    userIdOf('oleg@example.org'),
+  ]);
+  const checksum = createHash('sha1').update(text).digest('hex');
+  const files = [{ filename: `${name}.gz`, size: text.length, checksum }];
+  const { uploads } = await ask(oleg, 'presign-upload', { timestamp: batch(7), files }, KEY);
+  await cloud.query('delete from multihost_server_users where user_id = $1', [userIdOf('oleg@example.org')]);
+
+  const version = await store(batch(7), { [name]: 'of the host' });
+  const [place] = uploads as readonly { uploadUrl: string; headers: Record<string, string> }[];
+  await fetch(place?.uploadUrl ?? '', { method: 'PUT', headers: place?.headers, body: text });
+  expect(await ask(mara, 'postsign-upload', version)).toMatchObject({ status: 200 });
+  expect(await download(`${batch(7)}/${name}.gz`)).toBe('of the host');
 });
 
 it.each([

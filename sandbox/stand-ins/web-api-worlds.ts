@@ -13,6 +13,11 @@ export const PRESIGN_KEY = 'SANDBOX_PRESIGN_KEY_ONLY';
 const SIGNING_KEY = 'sandbox';
 
 const refuse = (status: number, error: string): Reply => ({ status, json: { error } });
+/**
+ * Uploads wait here until their batch is recorded, so that a late request cannot change a published version. Each member
+ * has an own place, because a member who is removed meanwhile still has the addresses.
+ */
+const waitingKey = (userId: string, key: string) => `waiting/${userId}/${key}`;
 const isBatchTime = (text: string) => /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}\+00:00$/.test(text);
 
 /** Stores objects by key in a folder. Without a folder, the objects are deleted when this process ends. */
@@ -27,13 +32,10 @@ export class ObjectStorage {
 
   readonly #fileOf = (key: string) => join(this.#folder, createHash('sha1').update(key).digest('hex'));
 
-  readonly #waitingOf = (key: string) => this.#fileOf(`waiting/${key}`);
-
   put = (key: string, content: Buffer) => writeFile(this.#fileOf(key), content);
-  /** Uploads wait until their batch is recorded, so that a late request cannot change a published version. */
-  receive = (key: string, content: Buffer) => writeFile(this.#waitingOf(key), content);
-  keep = (key: string) =>
-    rename(this.#waitingOf(key), this.#fileOf(key)).catch((error) => {
+  /** Does nothing without an object under the first key, because a repeated request has moved it already. */
+  move = (from: string, to: string) =>
+    rename(this.#fileOf(from), this.#fileOf(to)).catch((error) => {
       if (codeOf(error) !== 'ENOENT') throw error;
     });
   get = (key: string) => readFile(this.#fileOf(key)).catch(() => undefined);
@@ -117,11 +119,11 @@ export function worldRoutes(
   });
 
   return {
-    ...forMember('presign-upload', async (serverId, { files, timestamp }, { headers }) => {
+    ...forMember('presign-upload', async (serverId, { files, timestamp }, { headers }, userId) => {
       if (headers['x-quorl-presign-key'] !== PRESIGN_KEY) return refuse(403, 'Unknown application');
       if (!isBatchTime(timestamp)) return refuse(400, 'Invalid timestamp');
       const uploads = files.map(({ filename, checksum }) => ({
-        uploadUrl: sign('PUT', `${serverId}/${timestamp}/${filename}`, 3600, checksum),
+        uploadUrl: sign('PUT', waitingKey(userId, `${serverId}/${timestamp}/${filename}`), 3600, checksum),
         headers: { 'x-checksum-sha1': checksum },
       }));
       return { json: { uploads } };
@@ -135,7 +137,7 @@ export function worldRoutes(
       );
       if (!recorded) {
         const keys = uploaded_files.map(({ filename }) => `${serverId}/${timestamp}/${filename}.gz`);
-        await Promise.all(keys.map(storage.keep));
+        await Promise.all(keys.map((key) => storage.move(waitingKey(userId, key), key)));
       }
       const uploaded = await Promise.all(
         uploaded_files.map(async ({ filename }) => ({
@@ -190,7 +192,7 @@ export function worldRoutes(
       if (typeof key !== 'string') return key;
       const isWhole = createHash('sha1').update(request.body).digest('hex') === checksum;
       if (!isWhole) return { status: 400, body: 'BadDigest' };
-      await storage.receive(key, request.body);
+      await storage.put(key, request.body);
       return {};
     },
     'GET /objects/*': async (request) => {

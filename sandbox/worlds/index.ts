@@ -11,6 +11,7 @@ interface JavaWorld {
   /** Old worlds have no version. */
   readonly version?: string;
   readonly allowCommands?: boolean;
+  readonly hardcore?: boolean;
 }
 
 type Fields = Readonly<Record<string, NBT['value'][string]>>;
@@ -21,10 +22,12 @@ const byte = (value: boolean) => ({ type: 'byte', value: Number(value) }) as con
 const text = (value: string) => ({ type: 'string', value }) as const;
 
 /** The uncompressed `level.dat`. */
-export function javaLevel({ gameType = 0, version, allowCommands = false }: JavaWorld = {}): Buffer {
+export function javaLevel(world: JavaWorld = {}): Buffer {
+  const { gameType = 0, version, allowCommands = false, hardcore } = world;
   const data = {
     GameType: int(gameType),
     allowCommands: byte(allowCommands),
+    ...(hardcore !== undefined && { hardcore: byte(hardcore) }),
     ...(version !== undefined && { Version: compound({ Name: text(version), Id: int(3700) }) }),
   } as Fields;
   return nbt.writeUncompressed(compound({ Data: compound(data) }), 'big');

@@ -34,7 +34,8 @@ begin
 end
 $$;
 
--- Waits for a member who takes the role at this moment, then frees it.
+-- Waits for a member who takes the role at this moment, then frees it. All requests lock rows in the same order, so that they
+-- never wait for each other: access, server, world, address.
 create or replace function rules.free_host_role() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
@@ -42,9 +43,16 @@ begin
   if old.role = 'guest' then
     return null;
   end if;
+  perform from public.servers where id = old.server_id for no key update;
   perform from public.multihost_servers where id = old.server_id for no key update;
   update public.multihost_servers set host_user_id = null, host_install_id = null, action = null
   where id = old.server_id and host_user_id = old.user_id;
+  if found then
+    -- Players would still join the game on the removed member's computer.
+    update public.servers set status = 'offline', online_player_count = 0, server_url = null
+    where id = old.server_id and owner <> old.user_id;
+  end if;
+  perform from public.servers_p2p_info where id = old.server_id for update; -- the host may be changing it
   delete from public.servers_p2p_info way using public.servers
   where way.id = old.server_id and way.published_by = old.user_id
     and servers.id = way.id and servers.owner <> old.user_id;
@@ -57,6 +65,21 @@ where host_user_id is not null and not exists (
   where server_id = multihost_servers.id and user_id = host_user_id and role <> 'guest'
 );
 
+-- For the web API. Returns false if the user does not own a shared world with this id. Deletes the members first, because of
+-- the order of locks.
+create function public.end_sharing(p_server_id uuid, p_user_id uuid) returns boolean
+language plpgsql security definer set search_path = ''
+as $$
+begin
+  if not exists (select from public.servers where id = p_server_id and owner = p_user_id) then
+    return false;
+  end if;
+  delete from public.multihost_server_users where server_id = p_server_id and role <> 'guest';
+  delete from public.multihost_servers where id = p_server_id;
+  return found;
+end
+$$;
+
 -- A former host can no longer change the server's address, or publish one of their own.
 create or replace function rules.guard_server() returns trigger
 language plpgsql set search_path = ''
@@ -67,7 +90,7 @@ declare
 begin
   if current_user = 'authenticated' then
     if old.owner <> auth.uid()
-      and (to_jsonb(new) - of_host <> to_jsonb(old) - of_host or not rules.holds_host_role(old.id))
+      and (to_jsonb(new) - of_host <> to_jsonb(old) - of_host or not rules.hosts_server(old.id))
     then
       raise exception 'Only the owner can change this' using errcode = '42501';
     end if;
@@ -84,8 +107,9 @@ create or replace function rules.sign_ways() returns trigger
 language plpgsql set search_path = ''
 as $$
 begin
-  if current_user = 'authenticated' then
-    if not rules.owns_server(new.id) and not rules.holds_host_role(new.id) then
+  if current_user = 'authenticated' and not rules.owns_server(new.id) then
+    -- A changed address is locked already, and so must not wait for the world.
+    if (tg_op = 'INSERT' and not rules.holds_host_role(new.id)) or not rules.hosts_server(new.id) then
       raise exception 'Only the owner or the host can publish an address' using errcode = '42501';
     end if;
   end if;
@@ -242,11 +266,44 @@ begin
   select p_server_id, file ->> 'file_name', p_timestamp, (file ->> 'size')::bigint
   from jsonb_array_elements(p_uploaded) file
   on conflict do nothing;
+  -- The replaced versions too: members read the rows of all current files before each start.
   update public.files set deleted_at = p_timestamp
-  where server_id = p_server_id and file_name = any (p_deleted) and last_uploaded < p_timestamp
-    and deleted_at is null;
+  where server_id = p_server_id and last_uploaded < p_timestamp and deleted_at is null
+    and file_name = any (p_deleted || array(select file ->> 'file_name' from jsonb_array_elements(p_uploaded) file));
   update public.multihost_servers set last_uploaded = p_timestamp, folder_hash = p_folder_hash
   where id = p_server_id;
+end
+$$;
+
+-- The version of each file in a backup. The times in `files` do not tell, because restores can bring a version back and
+-- remove it again. Unknown for older backups.
+create table rules.backup_files (
+  backup_id uuid primary key references public.backups (id) on delete cascade,
+  versions jsonb not null
+);
+create or replace function public.create_backup_transaction(p_server_id uuid, p_name text default null)
+returns public.backups
+language plpgsql security definer set search_path = ''
+as $$
+declare
+  kept public.backups;
+begin
+  if not rules.is_member(p_server_id) then
+    raise exception 'You must be a member of this server to back it up' using errcode = '42501';
+  end if;
+  insert into public.backups (server_id, name, "timestamp", folder_hash)
+  select id, p_name, last_uploaded, folder_hash from public.multihost_servers
+  where id = p_server_id and last_uploaded is not null for share -- waits for an upload that is being recorded
+  returning * into kept;
+  if kept.id is null then
+    raise exception 'Nothing of this server has been uploaded yet';
+  end if;
+  insert into rules.backup_files
+  select kept.id, coalesce(jsonb_object_agg(file_name, last_uploaded), '{}') from (
+    select file_name, max(last_uploaded) as last_uploaded from public.files
+    where server_id = p_server_id and deleted_at is null and not failed_to_delete group by file_name
+  ) as newest;
+  return kept;
 end
 $$;
 
@@ -268,13 +325,24 @@ begin
   if not found then
     return false;
   end if;
-  update public.files set deleted_at = case when last_uploaded > p_backup_time then now() end
-  where server_id = p_server_id and (last_uploaded > p_backup_time or deleted_at > p_backup_time);
+  if exists (select from rules.backup_files where backup_id = kept.id) then
+    update public.files set deleted_at = now() where server_id = p_server_id and deleted_at is null;
+    update public.files set deleted_at = null
+    from rules.backup_files, jsonb_each_text(versions) as version (file_name, uploaded)
+    where backup_id = kept.id and files.server_id = p_server_id
+      and files.file_name = version.file_name and files.last_uploaded = version.uploaded::timestamptz;
+  else
+    update public.files set deleted_at = case when last_uploaded > p_backup_time then now() end
+    where server_id = p_server_id and (last_uploaded > p_backup_time or deleted_at > p_backup_time);
+  end if;
   update public.multihost_servers set last_uploaded = p_backup_time, folder_hash = kept.folder_hash
   where id = p_server_id;
   return true;
 end
 $$;
+
+-- Otherwise conditions of a request would run before the rule, and their errors would tell the names of all servers.
+alter view public.server_names set (security_barrier);
 
 -- Limits for each account. No player reaches them; they keep one account from filling the lists of all others.
 
@@ -323,7 +391,7 @@ begin
     sum(online_player_count) filter (where status = 'online') as players,
     sum(pg_column_size(required_mods)) as mod_bytes -- as stored, which is smaller than the text
   into published from public.servers where owner = new.owner;
-  if published.servers > 300 then
+  if published.servers > 300 and tg_op = 'INSERT' then -- older accounts may have more
     raise exception 'You have too many servers. Delete some first';
   elsif published.running > 50 or published.players > 1000 then
     raise exception 'You have too many running servers. Stop one first';
@@ -371,15 +439,19 @@ create function rules.limit_player_lists() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
 declare
-  most_players constant integer := 20000;
   is_full boolean;
 begin
-  execute format(
-    'select exists (select from public.%I where server_id in (select server_id from added)
-      group by server_id having count(*) > $1)', tg_table_name
-  ) into is_full using most_players;
+  execute format('
+    select exists (
+      select from public.%1$I where server_id in (select server_id from added) group by server_id having count(*) > 20000
+    ) or exists (
+      select from public.%1$I join public.servers on id = server_id
+      where owner in (select owner from added join public.servers on id = server_id)
+      group by owner having count(*) > 100000
+    )', tg_table_name
+  ) into is_full;
   if is_full then
-    raise exception 'The player lists of a server can have 20000 names at most';
+    raise exception 'The player lists of your servers are too long. Remove some names first';
   end if;
   return null;
 end
@@ -410,13 +482,30 @@ $$;
 create trigger limit_backups after insert on public.backups
   for each row execute function rules.limit_backups();
 
--- The requests that an account has sent to strangers in the last hour. Its notifications do not tell, because they are
--- deleted.
+-- The requests that an account has sent to strangers in the last hour, and the Minecraft players that it has added. Its
+-- notifications do not tell, because they are deleted.
 create table rules.sent_requests (
   sender_id uuid not null references public.users (id) on delete cascade,
+  receiver_id uuid, -- null for a Minecraft player
   sent_at timestamptz not null default now()
 );
 create index on rules.sent_requests (sender_id, sent_at);
+
+create function rules.count_request(sender uuid, receiver uuid) returns void
+language plpgsql set search_path = ''
+as $$
+begin
+  perform pg_advisory_xact_lock(hashtextextended('requests of ' || sender, 0));
+  delete from rules.sent_requests where sender_id = sender and sent_at < now() - interval '1 hour';
+  insert into rules.sent_requests (sender_id, receiver_id) values (sender, receiver);
+  if exists (
+    select from rules.sent_requests where sender_id = sender
+    having count(*) > 100 or count(*) filter (where receiver_id = receiver) > 20
+  ) then
+    raise exception 'You have sent too many requests. Try again in an hour';
+  end if;
+end
+$$;
 
 create function rules.limit_requests() returns trigger
 language plpgsql security definer set search_path = ''
@@ -428,22 +517,74 @@ begin
   ) then
     return null;
   end if;
-  perform pg_advisory_xact_lock(hashtextextended('requests of ' || new.sender_id, 0));
   if (
     select count(*) from public.notifications where sender_id = new.sender_id and receiver_id = new.receiver_id
   ) > 20 then
     raise exception 'This user has not answered your earlier requests yet';
   end if;
-  delete from rules.sent_requests where sender_id = new.sender_id and sent_at < now() - interval '1 hour';
-  insert into rules.sent_requests (sender_id) values (new.sender_id);
-  if (select count(*) from rules.sent_requests where sender_id = new.sender_id) > 100 then
-    raise exception 'You have sent too many requests. Try again in an hour';
-  end if;
+  perform rules.count_request(new.sender_id, new.receiver_id);
   return null;
 end
 $$;
 create trigger limit_requests after insert on public.notifications
   for each row execute function rules.limit_requests();
+
+create function rules.limit_players() returns trigger
+language plpgsql security definer set search_path = ''
+as $$
+begin
+  if auth.uid() is not null then
+    perform rules.count_request(auth.uid(), null);
+  end if;
+  return null;
+end
+$$;
+create trigger limit_players after insert on public.mc_accounts
+  for each row execute function rules.limit_players();
+create trigger limit_players after insert on public.user_mc_accounts
+  for each row execute function rules.limit_players();
+
+alter table public.users_private add constraint users_private_length check (
+  cardinality(pinned_servers) <= 5000 and length(array_to_string(pinned_servers, '')) <= 200000
+) not valid;
+
+-- Each heartbeat can name another installation. Only the latest ones of an account are kept.
+alter table public.user_instances
+  add constraint user_instances_length check (length(install_id) <= 200) not valid;
+create function rules.forget_installations() returns trigger
+language plpgsql security definer set search_path = ''
+as $$
+begin
+  delete from public.user_instances
+  where user_id = new.user_id and install_id in (
+    select install_id from public.user_instances where user_id = new.user_id order by last_seen desc offset 100
+  );
+  return null;
+end
+$$;
+create trigger forget_installations after insert on public.user_instances
+  for each row execute function rules.forget_installations();
+
+-- As before, but reads the installations once, not for each server.
+create or replace function public.mark_silent_offline() returns void
+language plpgsql set search_path = ''
+as $$
+declare
+  patience constant interval := '90 seconds';
+begin
+  update public.users set status = 'offline'
+  where status = 'online' and updated_at not between now() - patience and now() + patience
+    and not exists (
+      select from public.user_instances where user_id = users.id and last_seen >= now() - patience
+    );
+  update public.servers set status = 'offline', online_player_count = 0
+  where status = 'online' and updated_at not between now() - patience and now() + patience
+    and not exists (
+      select from public.user_instances, unnest(server_ids) as running
+      where running = servers.id and last_seen >= now() - patience
+    );
+end
+$$;
 
 -- As before, without the checks that are made by the triggers above.
 create or replace function public.create_notification(
@@ -502,10 +643,11 @@ end
 $$;
 
 revoke execute on function
-  rules.holds_host_role, rules.is_still_shared, rules.keep_shared_server, rules.limit_account, rules.limit_backups,
-  rules.limit_player_lists, rules.limit_requests, rules.lock_friendship, rules.check_friend_request,
-  rules.refuse_former_server, rules.remember_server, public.record_upload
+  rules.check_friend_request, rules.count_request, rules.forget_installations, rules.holds_host_role,
+  rules.is_still_shared, rules.keep_shared_server, rules.limit_account, rules.limit_backups, rules.limit_player_lists,
+  rules.limit_players, rules.limit_requests, rules.lock_friendship, rules.refuse_former_server, rules.remember_server,
+  public.end_sharing, public.record_upload
   from public, anon, authenticated, service_role;
 -- Row rules and their triggers run with the rights of the calling role.
 grant execute on function rules.holds_host_role, rules.is_still_shared to authenticated;
-grant execute on function public.record_upload to service_role;
+grant execute on function public.end_sharing, public.record_upload to service_role;
