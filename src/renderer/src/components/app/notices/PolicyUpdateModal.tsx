@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { toastFailure } from '../../../lib/failure-text';
+import { quitApplication } from '../../../lib/quit-application';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { PolicyUpdate } from '../../../stores/notice-rules';
 import { acceptPolicyUpdate, useNoticeStore } from '../../../stores/useNoticeStore';
@@ -9,7 +10,6 @@ import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { Checkbox } from '../../ui/Checkbox';
 import { Dialog } from '../../ui/Dialog';
 import { DialogBoundary } from '../DialogBoundary';
-import { quitApplication } from '../quit-application';
 
 /** New terms. The user accepts them line by line, or quits the application. */
 export function PolicyUpdateModal() {

@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
+import type { TabProps } from '../../../../lib/dashboard-tabs';
 import { GeyserConfigLine } from '../../../network/geyser/GeyserConfigPrompt';
 import { openServerFolder } from '../../shared/open-server-folder';
-import type { TabProps } from '../tab-props';
 import { ConsoleBody } from './ConsoleBody';
 import { FullScreenConsole } from './FullScreenConsole';
 import type { AdvicePlace, InsightAction } from './insight-rules';

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useFolderReturns } from '../../../hooks/useFolderReturns';
-import { cx } from '../../../lib/cx';
-import { host } from '../../../lib/host';
-import { useTranslation } from '../../../locales/useTranslation';
-import { Landscape } from './Landscape';
+import { useFolderReturns } from '../../hooks/useFolderReturns';
+import { cx } from '../../lib/cx';
+import { host } from '../../lib/host';
+import { useTranslation } from '../../locales/useTranslation';
+import { Landscape } from './pictures/Landscape';
 
 interface FolderIcon {
   /** Changes with each new version of a shared world, and when a missing folder is back. */
