@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { editionOf } from '#shared/rules/server-kinds';
 import { DEFAULT_NEW_SERVER_BACKUP } from '#shared/rules/wizard-config';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { WizardConfig } from '#shared/types/wizard-config';
@@ -55,7 +56,7 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
   const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
 
   const { serverType, kind, isModpack } = setupTypeOf(server);
-  const isBedrock = serverType === 'bedrock';
+  const isBedrock = editionOf(serverType) === 'bedrock';
   const needs = {
     serverType: serverType as WizardConfig['serverType'],
     isModpack,

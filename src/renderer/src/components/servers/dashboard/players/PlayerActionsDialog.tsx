@@ -1,5 +1,6 @@
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../../hooks/useBusy';
 import { useIsHostedElsewhere } from '../../../../hooks/world-hosts';
@@ -32,7 +33,7 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
   const [reason, setReason] = useState('');
   const { isBusy: isRunning, during } = useBusy();
   const place = {
-    isBedrock: server.serverType === 'bedrock',
+    isBedrock: editionOf(server.serverType) === 'bedrock',
     hasWhitelist: useHasWhitelist(server.id),
     isHostedElsewhere: useIsHostedElsewhere(server),
   };

@@ -12,6 +12,7 @@ import {
   Undo2,
 } from 'lucide-react';
 import { useId, useMemo, useState } from 'react';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { useAnnouncedCount } from '../../../../hooks/useAnnouncedCount';
@@ -82,7 +83,8 @@ export function PlayersManagement({ server }: TabProps) {
 
   const lists = (['whitelist', 'operators', 'banned'] as const).filter(
     (list) =>
-      (list !== 'whitelist' || hasWhitelist) && (list !== 'banned' || server.serverType !== 'bedrock'),
+      (list !== 'whitelist' || hasWhitelist) &&
+      (list !== 'banned' || editionOf(server.serverType) !== 'bedrock'),
   );
   const tab = lists.find((list) => list === wantedTab) ?? 'all';
   const shown = useMemo(() => findPlayers(players, tab, query), [players, tab, query]);

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { editionOf, SERVER_KINDS } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { showSettingsSaved } from '../../../../hooks/show-settings-saved';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
@@ -101,7 +102,7 @@ export function ServerSettings({ server }: TabProps) {
   const isWide = useHasMinWidth(768, page);
   const [question, setQuestion] = useState<{ readonly key: string; readonly value: string }>();
   const [isAsking, setIsAsking] = useState(false);
-  const edition = server.serverType === 'bedrock' ? 'bedrock' : 'java';
+  const edition = editionOf(server.serverType);
   const isUnsaved = useStore(session.store, ({ changes }) => isChanged(changes));
   const isSaving = useStore(session.store, ({ writes }) => writes.length > 0);
   const { save, question: versionQuestion } = useGuardedSave(server, session);
@@ -156,7 +157,7 @@ export function ServerSettings({ server }: TabProps) {
                 <PerformanceCard id="settings-performance" className={cx(RIGHT, 'order-2')} />
               )}
               {edition === 'java' && <StartupCard id="settings-startup" className={cx(RIGHT, 'order-4')} />}
-              {(serverType === 'vanilla' || serverType === 'paper') && (
+              {serverType && SERVER_KINDS[serverType].isOneJar && (
                 <VersionCard id="settings-version" serverType={serverType} className={cx(RIGHT, 'order-5')} />
               )}
               <DeleteServerCard className={cx(RIGHT, 'order-7')} />
