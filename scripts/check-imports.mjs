@@ -21,7 +21,11 @@ const WINDOW_LAYERS = [
   ['lib', 'locales'],
   ['stores', 'hooks'],
   ['components/ui'],
-  ['app', 'content', 'game', 'network', 'online', 'servers'].map((family) => `components/${family}`),
+  ['components/network', 'components/content'],
+  ['components/game'],
+  ['components/online'],
+  ['components/servers'],
+  ['components/app'],
   ['app', 'main.tsx'],
 ].map((places) => places.map((place) => `src/renderer/src/${place}`));
 /** Separate programs. They may only import `shared`, and the control service also `node`. */

@@ -2,10 +2,10 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { chromium } from 'playwright-core';
 import { findBrowsers } from '../src/main/shell/window/find-browser';
-import { twoIslands } from '../src/renderer/src/components/app/promotion/two-islands';
-import { THEME_CLASSES } from '../src/renderer/src/components/app/theme/themes';
+import { twoIslands } from '../src/renderer/src/components/online/promotion/two-islands';
+import { THEME_CLASSES } from '../src/renderer/src/components/ui/theme/themes';
 
-const FOLDER = 'src/renderer/src/components/app/promotion/clips';
+const FOLDER = 'src/renderer/src/components/online/promotion/clips';
 const SECONDS = 12;
 const FRAMES_PER_SECOND = 10;
 const SCALE = 8;

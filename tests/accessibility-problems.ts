@@ -1,6 +1,6 @@
 import axe, { type AxeResults, type RunOptions } from 'axe-core';
 import type { Page } from 'playwright-core';
-import { THEME_CLASSES } from '../src/renderer/src/components/app/theme/themes';
+import { THEME_CLASSES } from '../src/renderer/src/components/ui/theme/themes';
 
 interface Colour {
   alpha: number;

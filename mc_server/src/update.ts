@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import { editionOf } from '#shared/rules/server-kinds';
 import { updateBedrockServer } from './bedrock';
 import { config } from './configuration';
 import { isServerRunning, serializeLifecycle } from './game';
@@ -21,7 +22,7 @@ export function registerUpdateRoute(app: FastifyInstance): void {
   route(app, 'POST /update', ({ body: { serverType, version, paperBuild } }) => {
     if (!serverType) throw new Refusal(400, 'serverType required');
     refuseWhileRunning();
-    const isBedrock = serverType === 'bedrock';
+    const isBedrock = editionOf(serverType) === 'bedrock';
     if (!isBedrock && !version) throw new Refusal(400, 'version required for paper/vanilla');
     return serializeLifecycle(async () => {
       refuseWhileRunning(); // a start may have finished meanwhile

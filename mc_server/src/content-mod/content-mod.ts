@@ -10,6 +10,7 @@ import { requestJson } from '#node/http';
 import { replaceFile, replaceWithCopy } from '#node/safe-file';
 import { services } from '#node/services';
 import { CONTENT_MOD, CONTENT_MOD_NOTE } from '#shared/rules/content-mod';
+import { type ContentModBuild, needsFabricForContentMod, serverKindOf } from '#shared/rules/server-kinds';
 import { config } from '../configuration';
 import { MissingJars, MODS, type ModrinthVersion } from '../content';
 import { recordFileWrite } from '../files';
@@ -22,23 +23,24 @@ const JAR = CONTENT_MOD.fileName;
 /** An unfinished download of an earlier version. */
 const LEFTOVER = 'vezorivarive-content-mod.tmp.jar';
 
-/** The builds of the mod. Each build supports several server types. */
 interface Family {
-  readonly name: 'fabric' | 'paper' | 'forge';
+  readonly name: ContentModBuild;
   readonly folder: 'mods' | 'plugins';
   /** Names of loaders in Modrinth. */
   readonly loaders: readonly string[];
 }
 
-const FABRIC: Family = { name: 'fabric', folder: 'mods', loaders: ['fabric'] };
+/** The builds of the mod. Each build supports several server types. */
+const FAMILIES: Readonly<Record<ContentModBuild, Family>> = {
+  fabric: { name: 'fabric', folder: 'mods', loaders: ['fabric'] },
+  paper: { name: 'paper', folder: 'plugins', loaders: ['paper', 'purpur', 'spigot', 'bukkit'] },
+  forge: { name: 'forge', folder: 'mods', loaders: ['forge'] },
+};
 
-const FAMILIES: ReadonlyMap<string, Family> = new Map([
-  ['fabric', FABRIC],
-  ['quilt', FABRIC],
-  ['vanilla', FABRIC],
-  ['paper', { name: 'paper', folder: 'plugins', loaders: ['paper', 'purpur', 'spigot', 'bukkit'] }],
-  ['forge', { name: 'forge', folder: 'mods', loaders: ['forge'] }],
-]);
+function familyFor(serverType: string): Family | undefined {
+  const build = serverKindOf(serverType)?.contentMod;
+  return build && FAMILIES[build];
+}
 
 interface ContentModRequest {
   readonly serverType: string;
@@ -52,7 +54,7 @@ const hasJar = ({ folder }: Family) => existsSync(inServer(`${folder}/${JAR}`));
 
 /** Whether the server's world may contain the mod's blocks, because it was opened with the mod. */
 export function needsContentMod(serverType: string): boolean {
-  const family = FAMILIES.get(serverType);
+  const family = familyFor(serverType);
   return family !== undefined && (hasJar(family) || existsSync(inServer(CONTENT_MOD_NOTE)));
 }
 
@@ -63,16 +65,15 @@ async function noteUse(): Promise<void> {
   );
 }
 
-/** Whether a server of this type must be converted to Fabric to load the mod. */
 export const convertsToFabric = (serverType: string): boolean =>
-  serverType === 'vanilla' && services().contentModProject !== '';
+  needsFabricForContentMod(serverType) && services().contentModProject !== '';
 
 /**
  * Installs or removes the mod. Throws `MissingJars` when the world needs the mod and would be loaded without it, which
  * loses all of the mod's blocks.
  */
 export async function syncContentMod(request: ContentModRequest): Promise<void> {
-  const family = FAMILIES.get(request.serverType);
+  const family = familyFor(request.serverType);
   if (!family) return;
   if (!request.isEnabled) return removeContentMod();
   const isNeeded = needsContentMod(request.serverType);
@@ -90,7 +91,7 @@ const missingMod = (cause: unknown = 'There is no source') =>
 
 /** Throws `MissingJars` if the next start could not install the mod that the world needs. Changes nothing. */
 export async function checkContentMod(serverType: string, mcVersion: string): Promise<void> {
-  const family = FAMILIES.get(serverType);
+  const family = familyFor(serverType);
   if (!family || hasJar(family) || !needsContentMod(serverType)) return;
   if (!services().contentModProject) throw missingMod();
   await fetchContentModJar(family, mcVersion).catch((error) => {

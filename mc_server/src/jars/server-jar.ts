@@ -8,6 +8,7 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
 import { renameWithRetry } from '#node/safe-file';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { findVendorJar, type JarSource, resolvePaperBuild, resolveVanillaServerUrl } from './catalogues';
@@ -108,8 +109,10 @@ export async function updateServerJar(
   if (isNoted && isSameBuild && !isVersion && (await isJar(jarOf(config().serverDir)))) {
     return { updated: true, version, build: paperBuild ?? undefined };
   }
-  // "latest", and Paper without a chosen build, may stand for a newer jar by now.
-  const isLasting = serverType === 'paper' ? jar?.versionId === String(paperBuild) : version !== 'latest';
+  // "latest", and a version without a chosen build, may stand for a newer jar by now.
+  const isLasting = serverKindOf(serverType)?.hasBuilds
+    ? jar?.versionId === String(paperBuild)
+    : version !== 'latest';
   if (isVersion && isLasting) return { updated: true, version, build: paperBuild ?? undefined };
   const replace = () => replaceServerJar(update, options);
   // A newer build of the same version can wait; another game version is what the player has requested.
@@ -135,7 +138,7 @@ export async function fetchPaperBuild(version: string, paperBuild: number): Prom
 /** Installs a build that was downloaded before. Returns false if there is none. */
 async function putFetchedJar(serverType: string, version: string, build: number): Promise<boolean> {
   const file = fetchedJar(version, build);
-  if (serverType !== 'paper' || !(await isJar(file))) return false;
+  if (!serverKindOf(serverType)?.hasBuilds || !(await isJar(file))) return false;
   await renameWithRetry(file, jarOf(config().serverDir));
   await recordServerJar({ serverType, version, build });
   return true;
@@ -149,7 +152,7 @@ async function replaceServerJar(
     return { updated: true, version, build: paperBuild };
   }
   const { serverDir } = config();
-  const isPaper = serverType === 'paper';
+  const isPaper = serverKindOf(serverType)?.hasBuilds === true;
   if (isPaper) await ensurePaperclipCache(version, serverDir, signal);
   const source: JarSource & { readonly build?: number } = isPaper
     ? await resolvePaperBuild(version, paperBuild, signal)

@@ -8,6 +8,7 @@ import { services } from '#node/services';
 import { isBanInForce } from '#shared/rules/bans';
 import { buildPlayerConsoleCommand, nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
+import { PLAYER_FILES } from '#shared/rules/server-kinds';
 import type { PlayerRow } from '#shared/types/control/players';
 import { config } from '../configuration';
 import { getOnlinePlayers } from '../console';
@@ -106,8 +107,7 @@ async function identify(name: string, isBedrock: boolean, claimedId?: string): P
 }
 
 interface List {
-  readonly java: ListFile;
-  readonly bedrock: ListFile;
+  readonly name: keyof (typeof PLAYER_FILES)['java'];
   /** The commands that make a running game read the file again. */
   readonly reload?: { readonly java?: string; readonly bedrock?: string };
   /** Returns further fields beside the name and the id. */
@@ -116,14 +116,12 @@ interface List {
 
 const LISTS = {
   whitelist: {
-    java: 'whitelist.json',
-    bedrock: 'allowlist.json',
+    name: 'whitelist',
     reload: { java: 'whitelist reload', bedrock: 'allowlist reload' },
     rowOf: ({ uuid, xuid, name }, isBedrock) => (isBedrock ? { name, xuid } : { uuid, name }),
   },
   operators: {
-    java: 'ops.json',
-    bedrock: 'permissions.json',
+    name: 'operators',
     reload: { bedrock: 'permission reload' },
     rowOf: ({ uuid, xuid, name }, isBedrock) =>
       isBedrock
@@ -131,8 +129,7 @@ const LISTS = {
         : { uuid, name, level: 4, bypassesPlayerLimit: false },
   },
   bans: {
-    java: 'banned-players.json',
-    bedrock: 'banned-players.json',
+    name: 'bans',
     rowOf: ({ uuid, xuid, name }, isBedrock, reason) =>
       isBedrock
         ? { name, xuid }
@@ -146,6 +143,9 @@ const LISTS = {
           },
   },
 } satisfies Record<string, List>;
+
+const fileOf = ({ name }: List, isBedrock: boolean): ListFile =>
+  PLAYER_FILES[isBedrock ? 'bedrock' : 'java'][name];
 
 const reloadCommand = ({ reload }: List, isBedrock: boolean): string | undefined =>
   isBedrock ? reload?.bedrock : reload?.java;
@@ -180,7 +180,7 @@ export async function modifyPlayerList(
   const change = CHANGES.get([cmd, ...(subcmd ? [subcmd] : [])].join(' '));
   if (!change) throw new Error(`Unsupported command: ${cmd}`);
   const { list, adds } = change;
-  const file = isBedrock ? list.bedrock : list.java;
+  const file = fileOf(list, isBedrock);
   const player = adds ? await identify(name, isBedrock, playerId) : undefined;
   const gameCommand = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
   const tellGame = () => sendToRunningGame(cmd === 'ban' ? `${gameCommand} ${reason}`.trim() : gameCommand);

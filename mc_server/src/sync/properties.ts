@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { valueForGame } from '#shared/rules/game-settings';
+import { editionOf } from '#shared/rules/server-kinds';
 import {
   type GameOfServer,
   levelNameOf,
@@ -31,7 +32,7 @@ const FLAGS: readonly Field[] = ['whitelist', 'pvp', 'onlineMode'];
 
 /** An old game silently uses its default for a word of newer games, such as "difficulty=hard". */
 function withWordsOf({ serverType, version }: Required<GameOfServer>, text: string): string {
-  if (serverType === 'bedrock') return text;
+  if (editionOf(serverType) === 'bedrock') return text;
   const words = Object.entries(parseServerPropertiesRobust(text).properties)
     .map(([key, value]) => [key, String(value), valueForGame(key, String(value), version)] as const)
     .filter(([, present, wanted]) => present !== wanted);

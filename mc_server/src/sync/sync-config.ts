@@ -4,6 +4,7 @@ import { withoutBudget } from '#node/connection';
 import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
 import { geyserPluginOf } from '#shared/rules/paper-plugins';
+import { editionOf, needsFabricForContentMod, serverKindOf } from '#shared/rules/server-kinds';
 import type { Stage } from '#shared/texts/stages';
 import type { MissingJar } from '#shared/types/content-record';
 import type { SyncConfigRequest, SyncConfigResult, SyncFailure } from '#shared/types/control/sync';
@@ -67,7 +68,7 @@ const kindOf = ({ serverType, version }: SyncConfigRequest) => ({
 
 /** A vanilla server with the content mod runs on Fabric: the vendor's jar would load its world without the mod. */
 const runsOnFabric = (serverType: string, { vezorivariveContentEnabled }: SyncConfigRequest) =>
-  serverType === 'vanilla' && vezorivariveContentEnabled !== false && needsContentMod(serverType);
+  needsFabricForContentMod(serverType) && vezorivariveContentEnabled !== false && needsContentMod(serverType);
 
 /** The server's list of mods and the loader that will run them. */
 function requiredModsOf(request: SyncConfigRequest) {
@@ -137,12 +138,14 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
   const propertiesChanged = await run('properties', true, [], () =>
     applyPropertyFields(request, { serverType, version }),
   );
-  await run('properties', serverType === 'bedrock', undefined, () => alignTransport(config().serverDir));
+  await run('properties', editionOf(serverType) === 'bedrock', undefined, () =>
+    alignTransport(config().serverDir),
+  );
 
   const hasServerJar =
-    ['paper', 'vanilla'].includes(serverType) && version !== '' && !runsOnFabric(serverType, request);
+    serverKindOf(serverType)?.isOneJar === true && version !== '' && !runsOnFabric(serverType, request);
   // The games of players update themselves, and then refuse an older server.
-  await run('serverJar', isFull && serverType === 'bedrock', false, () =>
+  await run('serverJar', isFull && editionOf(serverType) === 'bedrock', false, () =>
     updateBedrockServer(config().serverDir, showStage),
   );
   const jarUpdated = await run('serverJar', isFull && hasServerJar, false, async () => {
@@ -150,7 +153,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     return (await updateServerJar(update, { onStage: showStage })).updated;
   });
   const geyserUpdated = await run('geyser', isFull && managesGeyser, false, async () => {
-    const wanted = serverType === 'paper' ? bedrockPluginsOf(request) : [];
+    const wanted = serverKindOf(serverType)?.content === 'plugins' ? bedrockPluginsOf(request) : [];
     const isNew = !existsSync(join(config().serverDir, configPathOf('paper')));
     if (wanted.includes('geyser') && isNew) {
       const port = request.port || (await readServerPort());

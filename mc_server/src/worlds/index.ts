@@ -9,6 +9,7 @@ import { removeTree } from '#node/folders/remove';
 import { canonicalPath, exists, isWithin } from '#node/paths';
 import { folderNameOf, safeWorldFolderName } from '#node/world-folder-name';
 import { compareGameVersions } from '#shared/rules/game-versions';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { OnStage } from '../jars';
@@ -136,7 +137,7 @@ interface WorldCopy {
   readonly inner: string;
 }
 
-/** The folders to copy and their targets. Paper keeps nether and end in folders beside the world. */
+/** The folders to copy and their targets. */
 async function planCopies(
   source: string,
   { worldName, name, serverType, gameVersion }: Omit<ImportedWorld, 'worldPath'> & { readonly name: string },
@@ -148,7 +149,8 @@ async function planCopies(
     const nested = join(beside, inner);
     const content = (await isOwnFolder(nested)) ? nested : beside;
     if (hasDimensionsFolder(gameVersion)) copies.push({ from: content, folder: name, inner: since26 });
-    else if (serverType === 'paper') copies.push({ from: beside, folder: name + suffix, inner: '' });
+    else if (serverKindOf(serverType)?.splitsWorld)
+      copies.push({ from: beside, folder: name + suffix, inner: '' });
     else copies.push({ from: content, folder: name, inner });
   }
   return copies;

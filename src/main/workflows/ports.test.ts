@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parse } from 'yaml';
 import type { ServerRecord } from '#shared/types/server-record';
 import { freePort } from '../../../sandbox/free-port';
+import { bedrock } from '../../../sandbox/stand-ins/bedrock';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { geyser } from '../../../sandbox/stand-ins/geyser';
 import { router } from '../../../sandbox/stand-ins/router';
@@ -14,7 +15,7 @@ import { setUpServers } from '../services/servers/running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000 });
 
-const standIns = [geyser(), connectivity(), router(), stun()];
+const standIns = [bedrock(), geyser(), connectivity(), router(), stun()];
 let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
   setup = await setUpServers(...standIns);

@@ -1,5 +1,5 @@
 import { basename, dirname } from 'node:path';
-import { anySpellingOf } from '#shared/rules/file-names';
+import { normalSpellingOf } from '#shared/rules/file-names';
 import { readdir } from './disk';
 import { isThere } from './tree';
 
@@ -10,8 +10,8 @@ import { isThere } from './tree';
 export async function isShortName(path: string): Promise<boolean> {
   const name = basename(path);
   if (!name.includes('~') || !(await isThere(path))) return false;
-  const names = (await readdir(dirname(path))).map((entry) => anySpellingOf(entry.name));
-  return !names.includes(anySpellingOf(name));
+  const names = (await readdir(dirname(path))).map((entry) => normalSpellingOf(entry.name));
+  return !names.includes(normalSpellingOf(name));
 }
 
 /** For files from other people, which must not replace or enter anything under a short name. */

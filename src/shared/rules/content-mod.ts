@@ -1,5 +1,6 @@
 import type { ModSupportedVersions } from '../types/contract/servers/versions';
 import { compareGameVersions } from './game-versions';
+import { needsFabricForContentMod, serverKindOf } from './server-kinds';
 
 export const CONTENT_MOD = { name: 'Quorl Content', fileName: 'vezorivarive-content-mod.jar' } as const;
 
@@ -9,11 +10,7 @@ export const CONTENT_MOD = { name: 'Quorl Content', fileName: 'vezorivarive-cont
  */
 export const CONTENT_MOD_NOTE = 'vezorivarive/content-mod.json';
 
-/**
- * Server types with a build of the content mod, the product's own mod with items and blocks, unless the catalogue of
- * versions says otherwise.
- */
-const USUAL_TYPES = ['paper', 'fabric', 'forge', 'vanilla'];
+/** The oldest game version with a build of the content mod, the product's own mod with items and blocks. */
 const OLDEST = '1.20';
 
 /** Previews of the game have other version names. */
@@ -31,10 +28,12 @@ export function isVezorivariveContentSupported(
   ranges: readonly ModSupportedVersions[] = [],
 ): boolean {
   const type = (serverType ?? '').trim().toLowerCase();
-  if (!type || !version || type === 'bedrock' || type === 'neoforge') return false; // not supported, even if listed
+  const build = serverKindOf(type)?.contentMod;
+  if (!build || !version) return false; // not supported, even if listed
   const rangeOf = (loader: string) => ranges.find((range) => range.loader.trim().toLowerCase() === loader);
-  // On a vanilla server, the mod runs with Fabric.
-  const range = rangeOf(type) ?? (type === 'vanilla' ? rangeOf('fabric') : undefined);
+  const isForItsBuild = type === build || needsFabricForContentMod(type);
+  const range = rangeOf(type) ?? (isForItsBuild ? rangeOf(build) : undefined);
   if (range) return isBetween(version, range);
-  return USUAL_TYPES.includes(type) && isRelease(version) && compareGameVersions(version, OLDEST) >= 0;
+  // Quilt only loads some of Fabric's builds, so the catalogue has to name it.
+  return isForItsBuild && isRelease(version) && compareGameVersions(version, OLDEST) >= 0;
 }

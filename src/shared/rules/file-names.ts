@@ -5,7 +5,7 @@ export const isJar = (name: string): boolean => /^(?!\._).+\.jar$/i.test(name);
 export const withJarEnding = (name: string): string => name.replace(/\.jar$/i, '.jar');
 
 /**
- * The same text for all spellings that Windows or macOS treat as one name: with upper or lower case, and with accents
- * as part of their letters or after them.
+ * Windows and macOS treat names as equal that differ in upper and lower case, or in how accented letters are stored.
+ * This returns the same text for all of them.
  */
-export const anySpellingOf = (name: string): string => name.normalize('NFC').toLowerCase();
+export const normalSpellingOf = (name: string): string => name.normalize('NFC').toLowerCase();

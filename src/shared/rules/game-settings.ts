@@ -1,6 +1,7 @@
 import type { ServerType } from '../types/server-record';
 import type { WizardConfig } from '../types/wizard-config';
 import { compareGameVersions } from './game-versions';
+import { type Edition, editionOf } from './server-kinds';
 
 /*
  * Translates values in `server.properties`. This application uses the words of the current game version. Older
@@ -39,8 +40,6 @@ export function currentValueOf(key: string, value: string): string {
   return words.find(([, older]) => older === value)?.[0] ?? value;
 }
 
-type Edition = 'java' | 'bedrock';
-
 /** The edition that alone supports a value; undefined for values of both editions. */
 type Editions = Readonly<Record<string, Edition | undefined>>;
 
@@ -48,7 +47,7 @@ function valuesFor<Values extends Editions>(
   values: Values,
   serverType: ServerType,
 ): readonly (keyof Values)[] {
-  const edition: Edition = serverType === 'bedrock' ? 'bedrock' : 'java';
+  const edition = editionOf(serverType);
   return Object.keys(values).filter((value) => (values[value] ?? edition) === edition);
 }
 

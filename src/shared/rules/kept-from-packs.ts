@@ -1,4 +1,4 @@
-import { anySpellingOf } from './file-names';
+import { normalSpellingOf } from './file-names';
 import { isOwnFile } from './own-files';
 import { levelNameOf, parseServerPropertiesRobust } from './server-properties';
 
@@ -29,7 +29,7 @@ export function keptFromPacks(
   properties: string,
   hasLevel: HasLevel,
 ): (path: string, isFolder: boolean) => boolean {
-  const played = anySpellingOf(levelNameOf(parseServerPropertiesRobust(properties)));
-  const isWorld = (folder: string) => anySpellingOf(folder) === played || hasLevel(folder);
+  const played = normalSpellingOf(levelNameOf(parseServerPropertiesRobust(properties)));
+  const isWorld = (folder: string) => normalSpellingOf(folder) === played || hasLevel(folder);
   return (path, isFolder) => (isFolder ? isWorldFolder(path, isWorld) : isSettingOfServer(path));
 }

@@ -1,4 +1,4 @@
-import { type Protocol, SERVER_KINDS, serverKindOf } from './server-kinds';
+import { editionOf, type Protocol, SERVER_KINDS, serverKindOf } from './server-kinds';
 import type { PropertyValue } from './server-properties';
 
 /** A range of successive ports. */
@@ -67,7 +67,8 @@ export function withoutChosenPublicPorts(properties: Properties): Properties {
 
 /** The public ports that a router forwards to a Bedrock server's players. */
 export function publicPortsOf(serverType: unknown, properties: Properties): readonly PortRange[] {
-  const ports = serverType === 'bedrock' ? readPlayerPorts(properties['server-udp-ports']) : undefined;
+  const ports =
+    editionOf(serverType) === 'bedrock' ? readPlayerPorts(properties['server-udp-ports']) : undefined;
   if (!ports) return [];
   const { outside, first, last } = ports;
   return [{ protocol: 'udp', first: outside, last: outside + last - first }];
@@ -120,7 +121,8 @@ export function listenPortsOf(serverType: unknown, properties: Properties): read
   const given = Number(properties['server-port'] ?? Number.NaN);
   const port = given >= 0 ? given : usualPort;
   if (port === 0) return [];
-  const ofPlayers = serverType === 'bedrock' ? readPlayerPorts(properties['server-udp-ports']) : undefined;
+  const ofPlayers =
+    editionOf(serverType) === 'bedrock' ? readPlayerPorts(properties['server-udp-ports']) : undefined;
   return [
     ...protocols.map((protocol) => ({ protocol, first: port, last: port })),
     ...(ofPlayers ? [{ protocol: 'udp' as const, first: ofPlayers.first, last: ofPlayers.last }] : []),

@@ -102,6 +102,8 @@ test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
   [cron('60 * * * *'), '2026-05-10T10:00', undefined],
   [cron('* * * *'), '2026-05-10T10:00', undefined],
   [cron('*/0 * * * *'), '2026-05-10T10:00', undefined],
+  [task({ repeatType: 'on_start' }), '2026-05-10T10:00', undefined],
+  [task({ repeatType: 'weekly' as never }), '2026-05-10T10:00', undefined], // of a newer version
 ])('%o runs after %s at %s', (given, after, next) => {
   expect(nextRunTime(given, time(after))).toBe(next && time(next));
 });

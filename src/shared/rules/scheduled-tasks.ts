@@ -126,18 +126,40 @@ function onceAt({ time = '', date }: ScheduledTask, after: number): number {
   return next > after || year ? next : atTime(onDay, time, 1);
 }
 
-/** The next run after a given time; undefined for never. */
-export function nextRunTime(task: ScheduledTask, after: number): number | undefined {
-  const { repeatType, time = '', intervalValue = 0, intervalUnit, cronExpression } = task;
-  if (repeatType === 'cron') return nextCronRun(cronExpression || time, after);
+function nextDay({ time = '' }: ScheduledTask, after: number): number {
   const today = new Date(after);
+  const next = atTime(today, time);
+  return next <= after ? atTime(today, time, 1) : next;
+}
+
+/** Until its first run, an interval starts like a daily task. */
+function nextInterval(task: ScheduledTask, after: number): number {
+  const { intervalValue = 0, intervalUnit } = task;
   const lastRun = Date.parse(task.lastRun ?? '');
-  let next = atTime(today, time);
-  if (repeatType === 'once') next = onceAt(task, after);
-  else if (repeatType === 'interval' && intervalValue > 0 && intervalUnit && lastRun) {
-    next = afterLastRun(dueBefore(task, lastRun), intervalValue, intervalUnit, after);
-  } else if (next <= after) next = atTime(today, time, 1);
-  return Number.isNaN(new Date(next).getTime()) ? undefined : next; // also for times beyond the range of dates
+  if (!(intervalValue > 0) || !intervalUnit || !lastRun) return nextDay(task, after);
+  return afterLastRun(dueBefore(task, lastRun), intervalValue, intervalUnit, after);
+}
+
+const never = () => undefined;
+
+const NEXT_RUNS: Readonly<
+  Record<ScheduledTask['repeatType'], (task: ScheduledTask, after: number) => number | undefined>
+> = {
+  once: onceAt,
+  daily: nextDay,
+  interval: nextInterval,
+  cron: ({ cronExpression, time = '' }, after) => nextCronRun(cronExpression || time, after),
+  on_start: never,
+  on_stop: never,
+  on_empty: never,
+};
+
+/** The next run after a given time; undefined for never, and for a kind of task that only a newer version knows. */
+export function nextRunTime(task: ScheduledTask, after: number): number | undefined {
+  const next = Object.hasOwn(NEXT_RUNS, task.repeatType)
+    ? NEXT_RUNS[task.repeatType](task, after)
+    : undefined;
+  return Number.isNaN(new Date(next ?? Number.NaN).getTime()) ? undefined : next; // also for times beyond the range of dates
 }
 
 /** Applies the user's changes to a task. A changed time resets the task as if it had never run. */
@@ -152,7 +174,7 @@ const isEvent = (kind: string): kind is TaskEvent => (TASK_EVENTS as readonly st
 /** Plans the next run after a given time, and switches off a task whose only time has passed. */
 export function planTask(task: ScheduledTask, after: number): ScheduledTask {
   if (!task.enabled) return task;
-  const next = isEvent(task.repeatType) ? undefined : nextRunTime(task, after);
+  const next = nextRunTime(task, after);
   if (task.repeatType === 'once' && next !== undefined && next <= after) return { ...task, enabled: false };
   const { nextRun, ...unplanned } = task;
   return next === undefined ? unplanned : { ...unplanned, nextRun: new Date(next).toISOString() };

@@ -1,4 +1,5 @@
 import { compareGameVersions } from './game-versions';
+import { editionOf } from './server-kinds';
 
 /*
  * Parses and writes `server.properties`. All changes to such a file use this model, which keeps comments, blank
@@ -43,7 +44,7 @@ export function escapePropertyValueForFile(value: PropertyValue, serverType?: st
   const text = String(value).replace(/\r\n?/g, '\n');
   // Java ignores spaces before a value unless the first one is escaped.
   const forJava = () => text.replaceAll('\\', '\\\\').replace(/^(?=[ \t\f])/, '\\');
-  return (serverType === 'bedrock' ? text : forJava()).replaceAll('\n', '\\n');
+  return (editionOf(serverType) === 'bedrock' ? text : forJava()).replaceAll('\n', '\\n');
 }
 
 export interface GameOfServer {
@@ -56,7 +57,7 @@ export interface GameOfServer {
  * others.
  */
 export const readsOnlyCharacterCodes = ({ serverType, version = '' }: GameOfServer): boolean =>
-  serverType !== 'bedrock' && version !== '' && compareGameVersions(version, '1.20') < 0;
+  editionOf(serverType) !== 'bedrock' && version !== '' && compareGameVersions(version, '1.20') < 0;
 
 /**
  * Writes non-ASCII letters as codes, which every version of the Java game reads. The game ignores a single backslash
@@ -180,7 +181,10 @@ function parsed(lines: readonly PropertiesLine[], serverType?: string): ParsedSe
 }
 
 export const parseServerPropertiesRobust = (content: string, serverType?: string): ParsedServerProperties =>
-  parsed(serverType === 'bedrock' ? readBedrockLines(content) : readJavaLines(content), serverType);
+  parsed(
+    editionOf(serverType) === 'bedrock' ? readBedrockLines(content) : readJavaLines(content),
+    serverType,
+  );
 
 /** Unchanged lines are written exactly as they were read. */
 export function serializeServerPropertiesRobust({ lines }: ParsedServerProperties): string {
@@ -200,7 +204,7 @@ function propertyLine(
   replaced?: PropertiesLine,
 ): PropertiesLine {
   const written = escapePropertyValueForFile(value, serverType);
-  const hasCodes = serverType !== 'bedrock' && /\\u[\da-f]{4}/i.test(replaced?.original ?? '');
+  const hasCodes = editionOf(serverType) !== 'bedrock' && /\\u[\da-f]{4}/i.test(replaced?.original ?? '');
   return {
     type: 'property',
     original: `${key}=${hasCodes ? withCharacterCodes(written) : written}`,

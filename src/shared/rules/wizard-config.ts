@@ -5,7 +5,7 @@ import type {
   WizardServerType,
   WizardStepId,
 } from '../types/wizard-config';
-import { canHaveTunnel, SERVER_KINDS, serverKindOf } from './server-kinds';
+import { canHaveTunnel, editionOf, SERVER_KINDS, serverKindOf } from './server-kinds';
 
 export const DEFAULT_NEW_SERVER_BACKUP = {
   autoBackupEnabled: true,
@@ -107,7 +107,7 @@ export function changesServerType(config: WizardConfig, change: WizardConfigChan
 
 /** Whether the content mod is switched off by default. Modded servers offer it, but start without it. */
 const startsWithoutContent = ({ isModpack, isModded, serverType }: WizardConfig): boolean =>
-  isModpack === true || isModded === true || isModdedType(serverType) || serverType === 'bedrock';
+  isModpack === true || isModded === true || isModdedType(serverType) || editionOf(serverType) === 'bedrock';
 
 /** Returns a changed copy of the settings. */
 export function changeWizardConfig(config: WizardConfig, change: WizardConfigChange): WizardConfig {

@@ -6,7 +6,6 @@ import { DialogBoundary } from '../components/app/DialogBoundary';
 import { EngagementReporter } from '../components/app/engagement/EngagementReporter';
 import { FirstLaunchModal } from '../components/app/first-launch/FirstLaunchModal';
 import { PolicyUpdateModal } from '../components/app/notices/PolicyUpdateModal';
-import { ScreenBoundary } from '../components/app/ScreenBoundary';
 import { GlobalShortcutsHandler } from '../components/app/shortcuts/GlobalShortcutsHandler';
 import { followNetwork } from '../components/app/status/useNetworkStatusStore';
 import { ToastLogger } from '../components/app/ToastLogger';
@@ -18,6 +17,7 @@ import { SignOutWaitDialog } from '../components/online/shared-world/SignOutWait
 import { ServersList } from '../components/servers/list/ServersList';
 import { JavaSecurityAdvisoryModal } from '../components/servers/shared/JavaSecurityAdvisoryModal';
 import { LoadingState } from '../components/ui/LoadingState';
+import { ScreenBoundary } from '../components/ui/ScreenBoundary';
 import { Toaster } from '../components/ui/Toaster';
 import { APP_BRANDING, appVersion } from '../lib/branding';
 import { loadLater } from '../lib/load-later';

@@ -1,7 +1,7 @@
 import { type ComponentType, Suspense, useEffect } from 'react';
 import { DialogBoundary } from '../components/app/DialogBoundary';
-import { quitApplication } from '../components/app/quit-application';
 import { loadLater } from '../lib/load-later';
+import { quitApplication } from '../lib/quit-application';
 import { navigateWithDashboardLeaveGuard } from '../stores/useUIStateStore';
 import type { DialogInputs, RoutedDialog } from './dialog-requests';
 import { closeDialog, followDialogRequests, useRoutedDialogs } from './dialog-router';

@@ -1,9 +1,9 @@
 import { Outlet, useLocation } from 'react-router';
 import { DialogBoundary } from '../components/app/DialogBoundary';
 import { NoticeBanner } from '../components/app/notices/NoticeBanner';
-import { ScreenBoundary } from '../components/app/ScreenBoundary';
 import { NetworkStatusBanner } from '../components/app/status/NetworkStatusBanner';
 import { ServiceStatusBanner } from '../components/app/status/ServiceStatusBanner';
+import { ScreenBoundary } from '../components/ui/ScreenBoundary';
 import { AppMainSidebar } from './AppMainSidebar';
 
 /** The service notices, and below them the rail beside the current screen. Each screen scrolls on its own. */

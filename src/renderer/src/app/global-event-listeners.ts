@@ -3,7 +3,7 @@ import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { quitOrAsk } from '../components/app/quit-application';
+import { quitOrAsk } from '../components/app/quit-or-ask';
 import { onCfBrowserDownloadStatus } from '../components/content/downloads/browser-downloads';
 import { followClientLaunch } from '../components/game/client-launch';
 import { onMinecraftAccounts } from '../components/game/minecraft-accounts';
@@ -14,7 +14,7 @@ import { onCloudTransferProgress } from '../components/online/shared-world/cloud
 import { onRestoreUpdated } from '../components/servers/dashboard/backups/backup-work';
 import { onResourcePackChanged } from '../components/servers/dashboard/settings/resource-pack-changes';
 import { announceServerStates } from '../components/servers/shared/announce-states';
-import { noteIconChange } from '../components/servers/shared/ServerIcon';
+import { noteIconChange } from '../components/ui/ServerIcon';
 import { noteFolderReturn } from '../hooks/useFolderReturns';
 import { longTextOptions, toastFailure } from '../lib/failure-text';
 import { getGuestPinned } from '../lib/guest-pins';

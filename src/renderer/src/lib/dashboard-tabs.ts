@@ -1,3 +1,5 @@
+import type { ServerRecord } from '#shared/types/server-record';
+
 /** The names of the dashboard's tabs, as routes and other screens use them. */
 export type ServerDashboardTab =
   | 'performance'
@@ -9,3 +11,11 @@ export type ServerDashboardTab =
   | 'mods'
   | 'tunnels'
   | 'settings';
+
+/** The props of every tab's screen. */
+export interface TabProps {
+  readonly server: ServerRecord;
+  /** The tabs that this server has. */
+  readonly tabs: readonly ServerDashboardTab[];
+  readonly openTab: (tab: ServerDashboardTab) => void;
+}

@@ -1,7 +1,7 @@
 // biome-ignore lint/style/noRestrictedImports: the test reads the style sheet as a file.
 import { readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import { THEME_CLASSES } from '../components/app/theme/themes';
+import { THEME_CLASSES } from '../components/ui/theme/themes';
 
 const sheet = readFileSync(new URL('./themes.css', import.meta.url), 'utf8');
 

@@ -5,6 +5,7 @@ import { messageOf } from '#node/errors';
 import { refusalOf } from '#node/failure';
 import { HttpError } from '#node/http';
 import { makeFolder } from '#node/paths';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { CfDownloadRequest } from '#shared/types/contract/content/curseforge';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
@@ -22,7 +23,7 @@ async function resolveCfSavePath({ context, serverId = '' }: CfDownloadRequest):
   if (context === CACHE) return creationCache.folder;
   const folder = await getServersPath(serverId);
   const server = await getServerRecord(serverId);
-  return join(folder, server?.serverType === 'paper' ? 'plugins' : 'mods');
+  return join(folder, serverKindOf(server?.serverType)?.content ?? 'mods');
 }
 
 /** Adds a download for a new server to the cache. */

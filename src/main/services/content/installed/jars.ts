@@ -27,7 +27,7 @@ import {
 } from './folders';
 import {
   fileOf,
-  isLeaving,
+  isDeletedByNextStart,
   jarsToSwitch,
   reconciled,
   rowsOf,
@@ -128,7 +128,7 @@ async function readSettledJars({ record, serverPath, kind }: ChangingServer): Pr
   const content = await readContentRecord(serverPath);
   const jars = settledJars(await readJars(serverPath, kind), kind, content);
   const leaving = new Set(record.removedJars);
-  for (const { path, sha512 } of content.jars.filter((jar) => isLeaving(record, kind, jar))) {
+  for (const { path, sha512 } of content.jars.filter((jar) => isDeletedByNextStart(record, kind, jar))) {
     const places = [path, path.replace('/', '-disabled/')].map((place) => digestOf(join(serverPath, place)));
     // A file that the user has changed stays.
     if ((await Promise.all(places)).includes(sha512)) leaving.add(jarName(path));

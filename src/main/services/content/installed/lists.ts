@@ -120,7 +120,7 @@ export function withLoaderApi(
 }
 
 /** Whether the next start deletes an installed jar, because the list no longer names it. */
-export function isLeaving(server: StoredServer, kind: ContentKind, jar: InstalledJar): boolean {
+export function isDeletedByNextStart(server: StoredServer, kind: ContentKind, jar: InstalledJar): boolean {
   const [folder, file = ''] = jar.path.split('/');
   if (folder !== kind || !jar.isListed || isLoaderApi(jar)) return false;
   const key = { source: jar.source, id: jar.projectId ?? '' };

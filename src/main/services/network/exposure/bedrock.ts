@@ -9,7 +9,7 @@ import {
   publicAddressIn,
   withPublicAddress,
 } from '#shared/rules/listen-ports';
-import { canHaveTunnel } from '#shared/rules/server-kinds';
+import { canHaveTunnel, editionOf } from '#shared/rules/server-kinds';
 import { type ParsedServerProperties, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { Failure } from '#shared/texts/failures';
 import type { StoredServer } from '#shared/types/server-record';
@@ -65,7 +65,7 @@ async function readBedrockSettings({ serverPath = '', serverType }: StoredServer
  */
 export async function writePublicAddress(server: StoredServer, signal: AbortSignal): Promise<void> {
   const { id, serverPath = '', serverType } = server;
-  if (serverType !== 'bedrock') return;
+  if (editionOf(serverType) !== 'bedrock') return;
   const { properties, present, isOfUser } = await readBedrockSettings(server);
   if (canHaveTunnel(properties) || listenPortsOf(serverType, properties).length === 0) return;
   const found: PublicAccess = isOfUser ? { is: 'unknown' } : await findPublicAccess(SEARCH_MS, signal);
@@ -114,7 +114,7 @@ export async function checkPublicAddresses(dueAt: number): Promise<void> {
   nextCheckAt = Date.now() + CHECK_MS;
   for (const server of await readServerList()) {
     const lastAdvice = getCachedServerStatus(server.id)?.outside;
-    if (!lastAdvice || server.serverType !== 'bedrock') continue;
+    if (!lastAdvice || editionOf(server.serverType) !== 'bedrock') continue;
     await checkPublicAddress(server, lastAdvice).catch((error) =>
       console.warn(`[Bedrock] Could not check the public address of ${server.name}:`, messageOf(error)),
     );

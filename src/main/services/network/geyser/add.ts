@@ -18,7 +18,7 @@ export const addGeyser = (serverId: string): Promise<readonly Failure[]> =>
     if (!canHaveGeyser(serverType, gameVersion)) {
       throw new FailureError('geyserNeedsNewerGame', { version: gameVersion, oldest: OLDEST_FOR_GEYSER });
     }
-    if (serverType !== 'paper') {
+    if (serverKindOf(serverType)?.content !== 'plugins') {
       const mods = { floodgate: 'Floodgate', geyser: 'Geyser' };
       return installFromModrinth(serverId, mods, { gameVersion, loader: serverType }, 'server');
     }

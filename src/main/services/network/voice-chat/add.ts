@@ -1,6 +1,7 @@
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import { isVoiceChatListedForPlayers } from '#shared/rules/voice-chat';
 import { installFromModrinth } from '../../content/installed';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
@@ -8,11 +9,12 @@ import { checkFolderTakesChanges, findServer } from '../../servers/list';
 import { fetchAgentData, getTunnelInfo, voiceAddressOf } from '../tunnels';
 import { voiceLinkOf } from './configure';
 
-/** On a Paper server, players also need the mod, so it is added to the mods that they are asked to install. */
+/** On a server with plugins, players also need the mod, so it is added to the mods that they are asked to install. */
 export async function addVoiceChatModForPlayers(serverId: string): Promise<void> {
   const server = await findServer(serverId);
   const { serverType, version: gameVersion } = server;
-  if (serverType !== 'paper' || !gameVersion || isVoiceChatListedForPlayers(server)) return;
+  if (serverKindOf(serverType)?.content !== 'plugins' || !gameVersion || isVoiceChatListedForPlayers(server))
+    return;
   const mod = { 'simple-voice-chat': 'Simple Voice Chat' };
   await installFromModrinth(serverId, mod, { gameVersion, loader: 'fabric' }, 'client');
 }

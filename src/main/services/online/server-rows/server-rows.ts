@@ -5,6 +5,7 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { createLimiter } from '#node/limiter';
 import { SerialQueue } from '#node/serial-queue';
+import { editionOf, PLAYER_FILES } from '#shared/rules/server-kinds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
 import { analyticsService } from '../../app/analytics';
@@ -64,9 +65,9 @@ async function readServerState(server: StoredServer, installId: string): Promise
     properties: getCurrentSettings(id),
   });
   const listIn = (file: string) => playersIn(getSnapshotRawText(id, file));
-  const listed = listIn(serverType === 'bedrock' ? 'allowlist.json' : 'whitelist.json');
+  const listed = listIn(PLAYER_FILES[editionOf(serverType)].whitelist);
   // The whitelist of the Java edition never keeps operators out.
-  const operators = serverType === 'bedrock' ? undefined : listIn('ops.json');
+  const operators = editionOf(serverType) === 'bedrock' ? undefined : listIn('ops.json');
   const lists = {
     server_whitelist: listed && new Map([...(operators ?? []), ...listed]),
     server_banlist: listIn('banned-players.json'),

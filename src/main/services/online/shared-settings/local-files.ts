@@ -5,6 +5,7 @@ import { readGameText } from '#node/game-text';
 import { replaceFileWith } from '#node/safe-file';
 import { nameInCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
+import { editionOf } from '#shared/rules/server-kinds';
 import {
   parseServerPropertiesRobust,
   serializeServerPropertiesRobust,
@@ -34,7 +35,7 @@ export interface LinkedServer extends StoredServer {
   readonly supabaseLocalServerId: string;
 }
 
-const isBedrock = ({ serverType }: StoredServer): boolean => serverType === 'bedrock';
+const isBedrock = ({ serverType }: StoredServer): boolean => editionOf(serverType) === 'bedrock';
 
 const readText = (path: string, read: (path: string) => Promise<string>): Promise<string> =>
   read(path).catch((error) => {

@@ -1,5 +1,6 @@
 import { editJsonList } from '#shared/rules/json-list';
 import { parseJson } from '#shared/rules/prepare-metadata';
+import { PLAYER_FILES } from '#shared/rules/server-kinds';
 import {
   isOfOneComputer,
   type ParsedServerProperties,
@@ -149,8 +150,8 @@ const file = (javaFile: string, form: TextForm, bedrockFile = javaFile): SharedF
 /** The settings files that members share, by the keys of their rows. */
 export const SERVER_CONFIG_FILES = {
   'server.properties': file('server.properties', PROPERTIES),
-  'ops.json': file('ops.json', listForm(), 'permissions.json'),
-  'whitelist.json': file('whitelist.json', listForm(), 'allowlist.json'),
+  'ops.json': file('ops.json', listForm(), PLAYER_FILES.bedrock.operators),
+  'whitelist.json': file('whitelist.json', listForm(), PLAYER_FILES.bedrock.whitelist),
   'banned-players.json': file('banned-players.json', listForm()),
   'banned-ips.json': file('banned-ips.json', listForm()),
   // The game changes this date at each visit of the player.

@@ -6,6 +6,7 @@ import {
   parseJson,
   parseMultihostPrepareMetadata,
 } from '#shared/rules/prepare-metadata';
+import { editionOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { CloudServerRow, MultihostServerRow } from '#shared/types/backend-rows';
 import type { SelectedPlugin, ServerChange, ServerRecord } from '#shared/types/server-record';
@@ -118,7 +119,7 @@ async function withoutOlderVersion(server: ServerRecord, change: ServerChange): 
 
 /** Applies the owner's changes in the row of the server to the local record. */
 export async function syncRecord(server: LinkedServer, userId: string): Promise<void> {
-  if (server.serverType === 'bedrock') return;
+  if (editionOf(server.serverType) === 'bedrock') return;
   const cloudServerId = server.supabaseLocalServerId;
   const note = new SettingsNote(server.id);
   const compareWith = async (row: CloudServerRow) => {

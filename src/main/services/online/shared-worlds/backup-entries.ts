@@ -8,7 +8,7 @@ import { pauseServer, startExistingServer } from '../../servers/running';
 import { getSupabaseCache, updateTableCache } from '../mirror';
 import { fetchSharedSettings } from '../shared-settings';
 import { broadcastMultihostSetupProgress, deleteBackup } from '../world-transfer';
-import { nameCloudVersion, recordAbandonedVersion } from './name-version';
+import { backUpCloudVersion, recordAbandonedVersion } from './cloud-version-backups';
 import { type Restore, restoreWorld } from './restore';
 import { hostedWorldOf, isShared, sharedServers } from './shared-servers';
 
@@ -26,12 +26,12 @@ const newEntries = new SingleFlight<string, void>();
 export const createEntry = (serverId: string, cloudServerId: string, entry: NewEntry): Promise<void> =>
   newEntries.run(JSON.stringify([cloudServerId, entry.name, entry.cloudOnly]), async () => {
     if (entry.cloudOnly) {
-      await nameCloudVersion(cloudServerId, entry.name);
+      await backUpCloudVersion(cloudServerId, entry.name);
       return;
     }
     const world = hostedWorldOf(serverId);
     await world.runUrgently(() => world.upload());
-    await nameCloudVersion(cloudServerId, entry.name).catch((cause) => {
+    await backUpCloudVersion(cloudServerId, entry.name).catch((cause) => {
       throw new FailureError('backupEntryNotMade', { detail: messageOf(cause) }, { cause });
     });
   });

@@ -11,8 +11,8 @@ import {
   type UploadOptions,
   uploadWorld,
 } from '../world-transfer';
+import { ensureCloudVersionBackup, forgetUndoneVersion } from './cloud-version-backups';
 import { checkServerIsHere, isDifferentWorld, isWorldLost } from './lost-world';
-import { forgetUndoneVersion, keepCloudVersion } from './name-version';
 import type { WorldMember } from './role-requests';
 import { type Choice, requiredSync } from './version-comparison';
 
@@ -68,7 +68,7 @@ export async function bringUpToDate(
     return;
   }
   if (sync === 'keep own') {
-    await keepCloudVersion(cloudServerId, cloud);
+    await ensureCloudVersionBackup(cloudServerId, cloud);
     const local = await listWorld(folder, isSharedFile, { signal });
     await preferLocalCopy(note, { cloud: await fetchCloudWorld(cloudServerId), local, isSharedFile });
   }
@@ -112,7 +112,7 @@ export async function sendChanges(
   const hasDifferentWorld = async () =>
     !isHosting() && !(await isWorldLost(copy)) && (await isDifferentWorld(copy));
   if (isNewest && cloud !== undefined && (isRestored || (await hasDifferentWorld()))) {
-    await keepCloudVersion(cloudServerId, cloud);
+    await ensureCloudVersionBackup(cloudServerId, cloud);
   }
   if (isNewest) await onNewest();
   const wasOver = isGameOver();

@@ -4,6 +4,7 @@ import { FailureError, knownFailureOf } from '#node/failure';
 import { readGameText } from '#node/game-text';
 import { reliableRetry } from '#node/retry';
 import { SingleFlight } from '#node/single-flight';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
@@ -53,7 +54,9 @@ async function signedIn() {
 async function settingsOf({ id, serverPath = '', serverType }: StoredServer) {
   const keys = Object.keys(SERVER_CONFIG_FILES) as (keyof typeof SERVER_CONFIG_FILES)[];
   const entries = keys.map(async (key) => {
-    const text = await readGameText(join(serverPath, fileOf(key, serverType === 'bedrock'))).catch(() => '');
+    const text = await readGameText(join(serverPath, fileOf(key, editionOf(serverType) === 'bedrock'))).catch(
+      () => '',
+    );
     const name = key.replace(/\.json$/, '').replace(/\W/g, '_');
     return [`p_${name}_json`, shareableText(key, text, serverType) ?? null] as const;
   });

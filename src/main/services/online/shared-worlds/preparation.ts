@@ -6,7 +6,7 @@ import { checkFolderExists, folderState } from '#node/folders/folder-state';
 import { exists, makeFolder } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { keyOf, packVersionOf, serverPackOf } from '#shared/rules/installed-content';
-import { loaderAmong } from '#shared/rules/server-kinds';
+import { editionOf, loaderAmong } from '#shared/rules/server-kinds';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { formatStage, type OnStage, type Stage, stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
@@ -56,7 +56,7 @@ function packOf({ required_mods }: StoredServer): PrepareRequest {
 /** Creates the files of the server program. Worlds in the folder are kept. */
 async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSignal): Promise<void> {
   const { id, serverPath = '', serverType } = server;
-  const isBedrock = serverType === 'bedrock';
+  const isBedrock = editionOf(serverType) === 'bedrock';
   const java = isBedrock
     ? { ok: true, javaPath: 'java' }
     : await checkAndFixJavaPath(server.javaPath ?? 'java', id, {
@@ -119,7 +119,7 @@ export async function checkWorldName(
   const levels = Object.keys((await note.read()).files ?? {}).filter(isLevel);
   const isDeleted = choice === 'local' && mainLevelsOf(world).some((path) => levels.includes(path));
   if (levels.length === 0 || isDeleted) return;
-  if (await findWorldFolder(folder, world, serverType === 'bedrock')) return;
+  if (await findWorldFolder(folder, world, editionOf(serverType) === 'bedrock')) return;
   throw new FailureError('sharedWorldRenamed', { world });
 }
 
@@ -158,7 +158,7 @@ export async function prepareAlone(
   signal: AbortSignal,
 ): Promise<void> {
   const { id, serverPath = '', serverType } = server;
-  const isBedrock = serverType === 'bedrock';
+  const isBedrock = editionOf(serverType) === 'bedrock';
   const properties = parseServerPropertiesRobust(await readServerProperties(serverPath), serverType);
   const worldName = levelNameOf(properties);
   if (!(await findWorldFolder(serverPath, worldName, isBedrock)))

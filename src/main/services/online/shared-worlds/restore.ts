@@ -14,10 +14,10 @@ import {
   recordAndRestore,
   type SharedWorld,
 } from '../world-transfer';
+import { ensureCloudVersionBackup } from './cloud-version-backups';
 import type { HostedCopy } from './copy-sync';
 import type { TaskContext } from './host-transfers';
 import type { HostedWorld } from './hosted-world';
-import { keepCloudVersion } from './name-version';
 
 export interface Restore {
   readonly backupTime: string;
@@ -137,7 +137,7 @@ async function keepNewestVersion(
   let current = await fetchCloudVersion(cloudServerId);
   do {
     kept = current;
-    await keepCloudVersion(cloudServerId, kept, 'Before restoring a backup');
+    await ensureCloudVersionBackup(cloudServerId, kept, 'Before restoring a backup');
     // Another member may have hosted or played while the folder was copied or this computer was asleep.
     await confirmRole();
     current = await fetchCloudVersion(cloudServerId);

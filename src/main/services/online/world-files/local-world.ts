@@ -8,7 +8,7 @@ import { checkFolderExists } from '#node/folders/folder-state';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { readServerPropertiesIn } from '#node/game-text';
 import { exists } from '#node/paths';
-import { anySpellingOf } from '#shared/rules/file-names';
+import { normalSpellingOf } from '#shared/rules/file-names';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { type Ledger, parseLedger } from './ledger';
 import { isSafePath, LEDGER } from './names';
@@ -169,7 +169,7 @@ class FolderListing {
     for (const world of this.worldFolders) {
       const name = posix.basename(world);
       if (above + name !== world || entries.some((entry) => entry.name === name)) continue;
-      const folder = entries.find((entry) => anySpellingOf(entry.name) === anySpellingOf(name));
+      const folder = entries.find((entry) => normalSpellingOf(entry.name) === normalSpellingOf(name));
       if (folder && (await exists(join(this.folder, world)))) folder.name = name;
     }
   }

@@ -1,5 +1,5 @@
 import { entryPath } from '#node/archive';
-import { anySpellingOf } from '#shared/rules/file-names';
+import { normalSpellingOf } from '#shared/rules/file-names';
 
 /** The list of files that the preparation of a server creates on every computer. Members share it like any other file. */
 export const LEDGER = 'vezorivarive/file-change-history.jsonl';
@@ -62,4 +62,4 @@ export function isStorable(path: string, platform: NodeJS.Platform): boolean {
 
 /** On Windows and most Macs, names that differ only in their spelling are the same file. */
 export const fileNameKeyFor = (platform: NodeJS.Platform): ((path: string) => string) =>
-  platform === 'win32' || platform === 'darwin' ? anySpellingOf : (path) => path;
+  platform === 'win32' || platform === 'darwin' ? normalSpellingOf : (path) => path;

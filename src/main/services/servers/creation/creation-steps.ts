@@ -2,7 +2,7 @@ import { abortable, Deadline } from '#node/cancellation';
 import { errorOf, FailureError } from '#node/failure';
 import { gameModeOf, valueForGame } from '#shared/rules/game-settings';
 import { portProperties } from '#shared/rules/listen-ports';
-import { serverKindOf } from '#shared/rules/server-kinds';
+import { editionOf, serverKindOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { readGameVersion } from '#shared/rules/startup-line';
 import type { Failure } from '#shared/texts/failures';
@@ -81,7 +81,7 @@ export async function beginFolder(creation: Creation, signal: AbortSignal): Prom
 /** Uses the latest release if the user has not chosen a version. */
 export async function chooseVersion(creation: Creation, signal: AbortSignal): Promise<void> {
   const { server } = creation;
-  if (server.version || server.serverType === 'bedrock') return; // the Bedrock Edition has its own version numbers
+  if (server.version || editionOf(server.serverType) === 'bedrock') return; // the Bedrock Edition has its own version numbers
   const { latest } = await abortable(fetchMinecraftVersions(), signal);
   creation.server = { ...server, version: latest.release };
 }

@@ -8,7 +8,7 @@ import { worldTypeOf } from '#shared/rules/game-settings';
 import { DEFAULT_MOTD_TEMPLATE, formatMotdWithVariables, stripMinecraftFormatting } from '#shared/rules/motd';
 import { buildPreparePluginRows, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
 import { requiredModsOf } from '#shared/rules/required-mods';
-import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
+import { editionOf, loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
 import { generateDefaultServerName, normalizeServerName } from '#shared/rules/server-names';
 import { readsOnlyCharacterCodes } from '#shared/rules/server-properties';
 import type { PrepareRequest } from '#shared/types/prepare-request';
@@ -98,7 +98,7 @@ export async function newServerRecord(
     ...LOADER_VERSIONS[serverType]?.(config),
     paperBuild: config.selectedPaperBuild,
     // The wizard may still contain a Java from another server type.
-    javaPath: config.serverType === 'bedrock' ? undefined : config.javaPath.trim() || undefined,
+    javaPath: editionOf(config.serverType) === 'bedrock' ? undefined : config.javaPath.trim() || undefined,
     ram: config.ram >= MIN_RAM_MB ? config.ram : undefined,
     jvmArgs: [],
     enableNogui: true,
@@ -192,7 +192,7 @@ export function nameProperties(server: ServerRecord) {
   const motd = formatMotdWithVariables(DEFAULT_MOTD_TEMPLATE, { serverName: name, serverType });
   return {
     motd: readsOnlyCharacterCodes(server) ? stripMinecraftFormatting(motd) : motd,
-    ...(serverType === 'bedrock' && { 'server-name': name }),
+    ...(editionOf(serverType) === 'bedrock' && { 'server-name': name }),
   };
 }
 
@@ -200,7 +200,7 @@ export function nameProperties(server: ServerRecord) {
 export async function withBedrockVersion<Server extends ServerRecord & { readonly serverPath: string }>(
   server: Server,
 ): Promise<Server> {
-  if (server.version || server.serverType !== 'bedrock') return server;
+  if (server.version || editionOf(server.serverType) !== 'bedrock') return server;
   const noted = await readFile(join(server.serverPath, 'bedrock-version.json'), 'utf8').catch(() => '{}');
   const { version }: { version?: unknown } = JSON.parse(noted);
   return typeof version === 'string' ? { ...server, version } : server;

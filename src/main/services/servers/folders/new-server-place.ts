@@ -6,7 +6,8 @@ import { FailureError } from '#node/failure';
 import { folderState } from '#node/folders/folder-state';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import type { ForbiddenFolderReason } from '#shared/rules/forbidden-folders';
-import { isAcceptedByPaper, isReadableForJava } from '#shared/rules/server-names';
+import { serverKindOf } from '#shared/rules/server-kinds';
+import { isReadableForJava } from '#shared/rules/server-names';
 import type { Failure, FailureCode } from '#shared/texts/failures';
 
 /** Enough for a small server with a new world. */
@@ -37,7 +38,7 @@ const NO_WRITE_ACCESS_CODES: readonly unknown[] = ['EACCES', 'EPERM', 'ENOENT', 
 /** Throws if the path of a folder contains characters with which servers of this type do not run. */
 export function checkPathForServer(folder: string, serverType?: string): void {
   if (!isReadableForJava(folder)) throw new FailureError('folderNotForJava', { folder });
-  if (serverType === 'paper' && !isAcceptedByPaper(folder)) {
+  if (serverKindOf(serverType)?.runsIn?.(folder) === false) {
     throw new FailureError('folderNotForPaper', { folder });
   }
 }

@@ -10,6 +10,7 @@ import {
   type JavaCompatibilityInfo,
   runsWithJavaFrom,
 } from '#shared/rules/java-compatibility';
+import { editionOf } from '#shared/rules/server-kinds';
 import { formatStage, type Stage } from '#shared/texts/stages';
 import type { CachedJavaEntry, JavaChoice, WantedJava } from '#shared/types/contract/servers/java';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -51,7 +52,7 @@ const reportStage =
     });
 
 async function compatibilityOf(version: string, serverType?: string): Promise<JavaCompatibilityInfo> {
-  if (serverType === 'bedrock') return getJavaCompatibilityInfo(version, serverType);
+  if (editionOf(serverType) === 'bedrock') return getJavaCompatibilityInfo(version, serverType);
   return (await findJavaNeeds(version, serverType)) ?? runsWithJavaFrom(USUAL_MAJOR);
 }
 

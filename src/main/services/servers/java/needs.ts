@@ -3,6 +3,7 @@ import {
   type JavaCompatibilityInfo,
   runsWithJavaFrom,
 } from '#shared/rules/java-compatibility';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { StoredServer } from '#shared/types/server-record';
 import { getRequiredJavaMajor } from '../versions';
 
@@ -22,6 +23,6 @@ export async function javasFor({
   serverType,
   version,
 }: Pick<StoredServer, 'serverType' | 'version'>): Promise<readonly number[] | undefined> {
-  if (!version || serverType === 'bedrock') return undefined;
+  if (!version || editionOf(serverType) === 'bedrock') return undefined;
   return (await findJavaNeeds(version, serverType))?.works_with;
 }

@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { FailureError } from '#node/failure';
 import { Listeners } from '#node/listeners';
 import { reserveFolders } from '#node/paths';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
@@ -134,7 +135,7 @@ export const findServerWithBackupsIn = (
 
 /** Uses only the list in memory, so the result is false before the first read. */
 export const isBedrockServerId = (serverId: string): boolean =>
-  list.snapshot.some(({ id, serverType }) => id === serverId && serverType === 'bedrock');
+  list.snapshot.some(({ id, serverType }) => id === serverId && editionOf(serverType) === 'bedrock');
 
 /** These functions run one after another on the current list, and return the whole changed list. */
 export const updateServerInList: ServerList['update'] = (serverId, change) => list.update(serverId, change);

@@ -8,6 +8,7 @@ import { canonicalPathWithTimeout, withFolderTimeout } from '#node/folders/folde
 import { readServerPropertiesIn, writeServerPropertiesIn } from '#node/game-text';
 import { exists, isWithin } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
+import { editionOf } from '#shared/rules/server-kinds';
 import {
   levelNameOf,
   parseServerPropertiesRobust,
@@ -34,7 +35,7 @@ const placeOf = (server: StoredServer): Promise<string> =>
 
 /** The folder that `level-name` starts from. */
 const worldsFolderOf = async (server: StoredServer): Promise<string> =>
-  join(await placeOf(server), server.serverType === 'bedrock' ? 'worlds' : '');
+  join(await placeOf(server), editionOf(server.serverType) === 'bedrock' ? 'worlds' : '');
 
 async function worldOf(server: StoredServer): Promise<NamedWorld> {
   const settings = await readServerPropertiesIn(folderOf(server));

@@ -1,4 +1,5 @@
 import { messageOf } from '#node/errors';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { OnlinePlayersAnswer } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
@@ -7,9 +8,11 @@ import { getServerListSnapshot } from '../list';
 import { recomputeAndBroadcastPlayerData } from './player-data';
 import { activeProcesses } from './service-state';
 
-/** Paper plugins may replace the command "list". */
+/** Plugins may replace the command "list". */
 const hasPlugins = (serverId: string): boolean =>
-  getServerListSnapshot().some(({ id, serverType }) => id === serverId && serverType === 'paper');
+  getServerListSnapshot().some(
+    ({ id, serverType }) => id === serverId && serverKindOf(serverType)?.content === 'plugins',
+  );
 
 /** Updates the online players with the "list" command. The console stream reports them. */
 export async function refreshOnlinePlayersViaListCommand(serverId: string): Promise<OnlinePlayersAnswer> {

@@ -1,4 +1,5 @@
 import { isBanInForce } from '#shared/rules/bans';
+import { PLAYER_FILES } from '#shared/rules/server-kinds';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 
 /** The player lists of a server, each in a separate file. */
@@ -9,11 +10,10 @@ export type PlayerList = (typeof PLAYER_LISTS)[number];
 export type PlayerNames = ReadonlyMap<string, string>;
 export type PlayerSnapshots = Readonly<Record<PlayerList, PlayerNames>>;
 
-export const playerListFile = (list: PlayerList, isBedrock: boolean): string => {
-  if (isBedrock && list === 'ops') return 'permissions.json';
-  if (isBedrock && list === 'whitelist') return 'allowlist.json';
-  return list === 'banned' ? 'banned-players.json' : `${list}.json`;
-};
+export function playerListFile(list: PlayerList, isBedrock: boolean): string {
+  const { operators, whitelist, bans } = PLAYER_FILES[isBedrock ? 'bedrock' : 'java'];
+  return { ops: operators, whitelist, banned: bans, usercache: 'usercache.json' }[list];
+}
 
 type Entry = Readonly<Record<string, unknown>>;
 

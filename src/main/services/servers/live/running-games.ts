@@ -1,3 +1,4 @@
+import { editionOf } from '#shared/rules/server-kinds';
 import type { ParsedServerProperties } from '#shared/rules/server-properties';
 import type { StoredServer } from '#shared/types/server-record';
 import { addLogLineListener } from './console-log';
@@ -59,7 +60,7 @@ export function setRunningGame(server: StoredServer, properties: Properties): vo
   const stopListening = addLogLineListener(id, (line) => applyWhitelistSwitch(id, line));
   games.set(id, { fields, properties, stopListening });
   const port = Number(properties['server-port']);
-  const protocol = serverType === 'bedrock' ? 'bedrock' : 'java';
+  const protocol = editionOf(serverType);
   if (port > 0) setCachedServerStatus({ serverId: id, ports: { [protocol]: port } });
 }
 

@@ -1,7 +1,9 @@
 /* Player commands from the window: whitelist, kicks, bans and operators. The control service changes the lists. */
+
 import { errorOf, FailureError, failureOf, toPlainResult } from '#node/failure';
 import { nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
+import { editionOf } from '#shared/rules/server-kinds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import type { StoredServer } from '#shared/types/server-record';
@@ -31,7 +33,7 @@ async function findChangeableServer(serverId: string): Promise<StoredServer> {
   return server;
 }
 
-const isBedrock = ({ serverType }: StoredServer): boolean => serverType === 'bedrock';
+const isBedrock = ({ serverType }: StoredServer): boolean => editionOf(serverType) === 'bedrock';
 
 async function modifyPlayer(serverId: string, command: string, reason?: string): Promise<void> {
   if (!serverId || !command) throw new Error('Missing serverId or command');

@@ -4,6 +4,7 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { replaceWithCopy } from '#node/safe-file';
 import { KeyedQueue } from '#node/serial-queue';
+import { editionOf } from '#shared/rules/server-kinds';
 import {
   type ParsedServerProperties,
   updateServerPropertiesRobust,
@@ -66,7 +67,7 @@ export async function serverForPack(serverId: string): Promise<ServerWithFolder>
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('resourcePackServerNotFound');
   const { serverType, serverPath } = server;
-  if (serverType === 'bedrock') throw new FailureError('resourcePackNotForBedrock');
+  if (editionOf(serverType) === 'bedrock') throw new FailureError('resourcePackNotForBedrock');
   if (!serverPath) throw new FailureError('resourcePackFolderNotFound');
   await checkFolderTakesChanges(server);
   return { ...server, serverPath };

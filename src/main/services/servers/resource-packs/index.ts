@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { exists } from '#node/paths';
+import { editionOf } from '#shared/rules/server-kinds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import { checkFolderTakesChanges, getServerRecord, readServerList } from '../list';
@@ -36,7 +37,7 @@ async function uploadAgain(serverId: string, archive: string): Promise<void> {
 /** Checks the hosted pack of a server, and uploads an expired one again. */
 export async function reconcileResourcePack(serverId: string): Promise<void> {
   const { resourcePack: asked, serverType } = (await getServerRecord(serverId)) ?? {};
-  if (!asked || serverType === 'bedrock') return;
+  if (!asked || editionOf(serverType) === 'bedrock') return;
   await keepTokenApart(serverId, asked);
   const status = await packStatus(asked.id);
   if (!status || status === 'active') return;

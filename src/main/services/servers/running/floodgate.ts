@@ -1,4 +1,5 @@
 import { FLOODGATE_PLUGIN, geyserPluginOf } from '#shared/rules/paper-plugins';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { StoredServer } from '#shared/types/server-record';
 
 type Content = Pick<StoredServer, 'serverType' | 'selectedPlugins' | 'required_mods'>;
@@ -18,7 +19,7 @@ function holds({ selectedPlugins = [], required_mods = [] }: Content, name: 'gey
 export function needsFloodgate(server: Content): boolean {
   const enabledPlugins = server.selectedPlugins?.filter(({ enabled }) => enabled !== false);
   const runsGeyser = holds({ ...server, selectedPlugins: enabledPlugins }, 'geyser');
-  return server.serverType === 'paper' && runsGeyser && !holds(server, 'floodgate');
+  return serverKindOf(server.serverType)?.content === 'plugins' && runsGeyser && !holds(server, 'floodgate');
 }
 
 export const withFloodgate = ({ selectedPlugins = [] }: Content): Pick<StoredServer, 'selectedPlugins'> => ({

@@ -2,6 +2,7 @@ import { readContentRecord } from '#node/content-record';
 import { FailureError, withServiceName } from '#node/failure';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { SingleFlight } from '#node/single-flight';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
 import {
@@ -47,7 +48,7 @@ export const updatePaperBuildToLatest = (serverId: string): Promise<PaperUpdate>
 async function updatePaper(serverId: string): Promise<PaperUpdate> {
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('serverNotFound', { serverId });
-  if (server.serverType !== 'paper') throw new Error('Server is not a Paper server');
+  if (!serverKindOf(server.serverType)?.hasBuilds) throw new Error('Server is not a Paper server');
   const version = server.version?.trim();
   if (!version) throw new Error('Paper version not set for server');
   const newBuild = await newestBuildOf(version);

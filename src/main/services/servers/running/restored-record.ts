@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { RESTORED_CONTENT } from '#node/backup-files';
 import { replaceFile } from '#node/safe-file';
 import { compareGameVersions } from '#shared/rules/game-versions';
-import { loaderAmong } from '#shared/rules/server-kinds';
+import { editionOf, loaderAmong } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
 import type { RestoredContent } from '#shared/types/control/backups';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
@@ -76,7 +76,8 @@ export async function followRestore(
   restored: RestoredContent,
   { canAsk }: { readonly canAsk: boolean },
 ): Promise<Failure | undefined> {
-  const question = server.serverType === 'bedrock' ? undefined : await updateRecord(server, restored);
+  const question =
+    editionOf(server.serverType) === 'bedrock' ? undefined : await updateRecord(server, restored);
   if (restored.restoreId) await markRestored(server.id, restored.restoreId);
   const note = join(server.serverPath ?? '', RESTORED_CONTENT);
   if (canAsk || !question) {
@@ -96,7 +97,7 @@ export async function isTooOldForWorldOf(server: StoredServer, version: string):
 
 /** Changes the server to the version of its world if the game is older, because it would damage the world. */
 export async function followWorldVersion(server: StoredServer): Promise<void> {
-  if (server.serverType === 'bedrock') return;
+  if (editionOf(server.serverType) === 'bedrock') return;
   const playedWith = await versionOfWorldIn(server.serverPath ?? '').catch(() => undefined);
   const change = versionAfter(server, {}, playedWith);
   if (change.version) await updateServerInList(server.id, { ...change, playedVersion: undefined });

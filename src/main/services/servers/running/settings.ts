@@ -1,5 +1,5 @@
 import { isJar } from '#shared/rules/file-names';
-import { loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
+import { editionOf, loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
 import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { analyticsService } from '../../app/analytics';
@@ -143,7 +143,7 @@ export function trackFailedUpdates(
     const error = redactText(message);
     if (step === 'geyser') {
       void analyticsService.track('geyser_update_check_failed', { serverId, serverType, error });
-    } else if (step === 'serverJar' && serverType === 'bedrock') {
+    } else if (step === 'serverJar' && editionOf(serverType) === 'bedrock') {
       void analyticsService.track('bedrock_update_check_failed', { serverId, serverType, error });
     } else if (step === 'serverJar') {
       void analyticsService.track('server_update_check_failed', { serverId, error });

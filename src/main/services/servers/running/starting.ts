@@ -8,7 +8,7 @@ import { isStartedByOwnScript } from '#node/launch-file';
 import { checkWorldsAreFree } from '#node/open-worlds';
 import { CONTENT_MOD } from '#shared/rules/content-mod';
 import { isModpackRow, serverModListEntry } from '#shared/rules/installed-content';
-import { loaderAmong } from '#shared/rules/server-kinds';
+import { editionOf, loaderAmong, serverKindOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { formatStage, type Stage, stageOf } from '#shared/texts/stages';
 import type { StartServerBody } from '#shared/types/control/game';
@@ -146,7 +146,7 @@ async function provideJava(
 ): Promise<void> {
   if (run.reason === 'crash') restoreLastPlayedVersion(run);
   const { serverId, record, reason } = run;
-  if (record.serverType === 'bedrock') return;
+  if (editionOf(record.serverType) === 'bedrock') return;
   const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(findFittingJavas(record), signal);
   const needed = run.neededJava ?? fitting?.[0];
   const recorded = record.javaPath ?? DEFAULT_JAVA;
@@ -274,7 +274,7 @@ export async function checkRestart({ service }: Run, next: Run, signal: AbortSig
   next.server = await findServerWithFolder(next.serverId);
   await checkFolderTakesChanges(next.server);
   await checkWorldIsConnected(next.server);
-  if (!service || next.server.serverType === 'bedrock') return;
+  if (!service || editionOf(next.server.serverType) === 'bedrock') return;
   await provideJava(next, signal, { mustFit: true });
   if (next.reason !== 'crash') {
     next.missingMods = await findMissingMods(service, next.record, signal);
@@ -296,9 +296,7 @@ export const versionPlayed = (
   { serverType, version }: Pick<StoredServer, 'serverType' | 'version'>,
   reportedVersion = '',
 ): string | undefined =>
-  isVersionId(reportedVersion) && (serverType === 'bedrock' || loaderAmong(serverType))
-    ? reportedVersion
-    : version;
+  isVersionId(reportedVersion) && serverKindOf(serverType)?.isOneJar === false ? reportedVersion : version;
 
 /** Saves the version that a game has reported, for the next start. */
 export const saveVersionPlayed = (serverId: string, reportedVersion: string): Promise<unknown> =>

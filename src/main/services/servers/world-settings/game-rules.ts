@@ -1,6 +1,7 @@
 import { messageOf } from '#node/errors';
 import { SerialQueue } from '#node/serial-queue';
 import { compareGameVersions } from '#shared/rules/game-versions';
+import { editionOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { StoredServer } from '#shared/types/server-record';
 import { onServerFileChange, sendCommand } from '../live';
@@ -19,7 +20,7 @@ export async function followGameRules(
   signal: AbortSignal,
 ): Promise<void> {
   // Not `< 0`, because the comparison is never true for a snapshot.
-  if (serverType === 'bedrock' || !(compareGameVersions(version, '1.21.9') >= 0)) return;
+  if (editionOf(serverType) === 'bedrock' || !(compareGameVersions(version, '1.21.9') >= 0)) return;
   const queue = new SerialQueue();
   let world: string | undefined;
   const send = async (text: string) => {

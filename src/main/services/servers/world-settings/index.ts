@@ -8,6 +8,7 @@ import { FailureError } from '#node/failure';
 import { isFileLocked } from '#node/file-lock';
 import { exists } from '#node/paths';
 import { replaceFileWith } from '#node/safe-file';
+import { editionOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { StoredServer } from '#shared/types/server-record';
 import { readServerProperties } from '../properties';
@@ -97,7 +98,7 @@ export async function mapServerPropertiesToLevelDat(
   { name, serverPath = '', serverType }: Pick<StoredServer, 'name' | 'serverPath' | 'serverType'>,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const edition = serverType === 'bedrock' ? BEDROCK : JAVA;
+  const edition = editionOf(serverType) === 'bedrock' ? BEDROCK : JAVA;
   const properties = parseServerPropertiesRobust(await readServerProperties(serverPath), serverType);
   const worlds = join(serverPath, edition.worlds);
   const world = worldFolderIn(worlds, properties);

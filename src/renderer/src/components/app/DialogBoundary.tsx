@@ -1,8 +1,8 @@
 import type { ComponentProps } from 'react';
 import { toast } from 'sonner';
 import { t } from '../../locales/i18n';
-import { ErrorBoundary } from './ErrorBoundary';
-import { explainFailure } from './explain-failure';
+import { ErrorBoundary } from '../ui/ErrorBoundary';
+import { explainFailure } from '../ui/explain-failure';
 
 /** Reports a failed dialog or banner in a message, and shows nothing in its place. */
 export const DialogBoundary = ({

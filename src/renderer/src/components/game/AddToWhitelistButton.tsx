@@ -2,9 +2,9 @@ import { nameInCommand } from '#shared/rules/player-commands';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../hooks/useBusy';
+import { attempt } from '../../lib/attempt';
 import { host } from '../../lib/host';
 import { useTranslation } from '../../locales/useTranslation';
-import { attempt } from '../online/shared/attempt';
 import { Button } from '../ui/Button';
 import { launch } from './client-launch';
 

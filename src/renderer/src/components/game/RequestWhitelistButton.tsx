@@ -1,11 +1,11 @@
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../hooks/useBusy';
+import { attempt } from '../../lib/attempt';
 import { openDialog } from '../../lib/dialog-events';
 import { host } from '../../lib/host';
 import { useTranslation } from '../../locales/useTranslation';
 import { selectUser, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
-import { attempt } from '../online/shared/attempt';
 import { Button } from '../ui/Button';
 import { closeLaunch, type NotWhitelisted } from './client-launch';
 

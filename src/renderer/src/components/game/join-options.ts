@@ -3,7 +3,7 @@ import { loaderAmong } from '#shared/rules/server-kinds';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import type { ServerRecord } from '#shared/types/server-record';
-import { parseRequiredMods } from '../online/shared/cloud-servers';
+import { parseRequiredMods } from '../../lib/cloud-servers';
 
 const DEFAULT_VERSION = '1.21';
 

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { stageOf } from '#shared/texts/stages';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { RequiredModRow, ServerRecord } from '#shared/types/server-record';
-import { versionTextOf } from '../online/shared/cloud-servers';
+import { versionTextOf } from '../../lib/cloud-servers';
 import { isSignInRequiredForServer } from './account-need';
 import { optionsForCloudServer, optionsForOwnServer } from './join-options';
 import { accountObstacle, launchObstacle } from './launch-obstacle';

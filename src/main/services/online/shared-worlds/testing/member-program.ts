@@ -10,8 +10,8 @@ import { analyticsService } from '../../../app/analytics';
 import { upsertServerInList } from '../../../servers/list';
 import { backendClient } from '../../backend';
 import { sharedFilesOf, WorldNotes } from '../../world-files';
+import { backUpCloudVersion } from '../cloud-version-backups';
 import { HostedWorld } from '../hosted-world';
-import { nameCloudVersion } from '../name-version';
 import { restoreLocally, restoreWorld } from '../restore';
 import { isHeldHere } from '../role-requests';
 import type { Choice } from '../version-comparison';
@@ -131,7 +131,7 @@ const commands = {
       isRestoring = false;
     }
   },
-  nameVersion: () => nameCloudVersion(id, 'Kept'),
+  nameVersion: () => backUpCloudVersion(id, 'Kept'),
   restore: (backupTime: string) => restoreWorld(hosted, { backupTime }),
   async stop(sends = true) {
     if (!isGameOn) return;

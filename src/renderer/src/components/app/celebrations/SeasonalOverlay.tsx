@@ -1,9 +1,9 @@
 import { Suspense, useEffect, useState } from 'react';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
+import { onEasterEgg } from '../../../lib/easter-egg-events';
 import { loadLater } from '../../../lib/load-later';
-import { seasonOfTheme } from '../theme/seasons';
-import { useTheme } from '../theme/ThemeProvider';
-import { onEasterEgg } from './easter-egg-events';
+import { seasonOfTheme } from '../../ui/theme/seasons';
+import { useTheme } from '../../ui/theme/ThemeProvider';
 
 const SeasonalParticles = loadLater(async () => (await import('./SeasonalParticles')).SeasonalParticles);
 const InkSplat = loadLater(async () => (await import('./InkSplat')).InkSplat);

@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import { useTheme } from '../theme/ThemeProvider';
+import { useTheme } from '../../ui/theme/ThemeProvider';
 import './celebrations.css';
 import { SEASONAL_PARTICLES, type SeasonalParticle } from './particles';
 

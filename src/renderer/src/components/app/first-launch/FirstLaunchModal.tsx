@@ -4,6 +4,7 @@ import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import * as setters from '../../../lib/preference-setters';
 import { openProductPage } from '../../../lib/product-pages';
+import { quitApplication } from '../../../lib/quit-application';
 import { useTranslation } from '../../../locales/useTranslation';
 import { acceptKnownPolicyUpdates } from '../../../stores/useNoticeStore';
 import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
@@ -11,8 +12,7 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
-import { quitApplication } from '../quit-application';
-import { useTheme } from '../theme/ThemeProvider';
+import { useTheme } from '../../ui/theme/ThemeProvider';
 import { FirstTheme } from './FirstTheme';
 
 /**

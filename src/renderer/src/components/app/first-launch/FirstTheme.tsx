@@ -1,7 +1,7 @@
 import { RadioGroup } from 'radix-ui';
 import { useTranslation } from '../../../locales/useTranslation';
+import { isTheme, type Theme } from '../../ui/theme/themes';
 import { ThemePreview } from '../settings/ThemePicker';
-import { isTheme, type Theme } from '../theme/themes';
 
 const THEMES = [
   ['quorl', 'firstLaunch.themeQuorl'],

@@ -9,7 +9,7 @@ import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { Checkbox } from '../../ui/Checkbox';
 import { Dialog } from '../../ui/Dialog';
 import { DialogBoundary } from '../DialogBoundary';
-import { quitOrAsk } from '../quit-application';
+import { quitOrAsk } from '../quit-or-ask';
 
 /** New terms. The user accepts them line by line, or quits the application. */
 export function PolicyUpdateModal() {

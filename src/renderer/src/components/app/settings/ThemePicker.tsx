@@ -3,9 +3,9 @@ import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useField } from '../../ui/field-context';
 import { Tooltip } from '../../ui/Tooltip';
-import { useSeasonalUnlocked } from '../theme/seasonal-unlock';
-import { seasonOfTheme } from '../theme/seasons';
-import type { Theme, ThemeClass } from '../theme/themes';
+import { useSeasonalUnlocked } from '../../ui/theme/seasonal-unlock';
+import { seasonOfTheme } from '../../ui/theme/seasons';
+import type { Theme, ThemeClass } from '../../ui/theme/themes';
 
 const THEMES = [
   { theme: 'quorl', name: 'theme.classicQuorl' },

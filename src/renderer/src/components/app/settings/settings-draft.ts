@@ -10,8 +10,8 @@ import {
   type PreferencesMirror,
   useUserPreferencesGlobalStore,
 } from '../../../stores/useUserPreferencesGlobalStore';
-import { useTheme } from '../theme/ThemeProvider';
-import type { Theme } from '../theme/themes';
+import { useTheme } from '../../ui/theme/ThemeProvider';
+import type { Theme } from '../../ui/theme/themes';
 
 /** The settings that apply when the user saves. All others in the dialog apply at once. */
 export interface AppSettings

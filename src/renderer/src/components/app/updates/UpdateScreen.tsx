@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
-import { seasonalLogo } from '../theme/seasonal-pictures';
-import { useTheme } from '../theme/ThemeProvider';
+import { seasonalLogo } from '../../ui/theme/seasonal-pictures';
+import { useTheme } from '../../ui/theme/ThemeProvider';
 import { toastUpdateFailure } from './update-failure';
 
 /** Covers the window while the application closes to restart with a new version. */

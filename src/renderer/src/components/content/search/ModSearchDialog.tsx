@@ -1,7 +1,7 @@
 import { Upload } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { toast } from 'sonner';
-import { serverKindOf } from '#shared/rules/server-kinds';
+import { editionOf, serverKindOf } from '#shared/rules/server-kinds';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -44,7 +44,7 @@ export function ModSearchDialog({ open, onOpenChange, owner, keepsFilters }: Pro
   const [isUploading, setIsUploading] = useState(false);
   const question = useBrowserQuestion(open);
   const additions = useAdditions(owner, question.ask);
-  const isBedrock = serverType === 'bedrock';
+  const isBedrock = editionOf(serverType) === 'bedrock';
   const isPlugin = content === 'plugins' && side === 'server';
 
   const change = (next: boolean) => {

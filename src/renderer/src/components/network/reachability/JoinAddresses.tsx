@@ -4,13 +4,13 @@ import { useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useTranslation } from '../../../locales/useTranslation';
-import { NoNetwork } from '../../servers/shared/NoNetwork';
-import { useLanAddress } from '../../servers/shared/useLanAddress';
 import { Button } from '../../ui/Button';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Tooltip } from '../../ui/Tooltip';
 import { useBedrockLanAddress, usePublicJoinAddresses } from './join-addresses';
+import { NoNetwork } from './NoNetwork';
 import { PublicStatusIndicator } from './PublicStatusIndicator';
+import { useLanAddress } from './useLanAddress';
 
 /** When the header is too narrow, this box shrinks before everything else in it. */
 const BOX =

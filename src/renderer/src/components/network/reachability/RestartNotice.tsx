@@ -1,7 +1,7 @@
+import { controlServer } from '../../../hooks/server-controls';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
-import { controlServer } from '../../servers/shared/server-controls';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { SOLVED_BY_RESTART } from './restart-reasons';

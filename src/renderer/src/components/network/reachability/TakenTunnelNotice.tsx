@@ -1,8 +1,8 @@
 import type { ServerRecord } from '#shared/types/server-record';
 import { useNow } from '../../../hooks/useNow';
+import { useHostsWithoutTunnel } from '../../../hooks/world-hosts';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useHostsWithoutTunnel } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { useTakenTunnel, useTunnelOutage } from './join-addresses';

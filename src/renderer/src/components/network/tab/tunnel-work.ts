@@ -6,12 +6,12 @@ import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import { showSettingsSaved } from '../../../hooks/show-settings-saved';
 import { announce } from '../../../lib/announce';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
-import { showSettingsSaved } from '../../servers/dashboard/settings/show-settings-saved';
 import { changeLinks } from '../links/change-links';
 import { addressText } from '../links/tunnel-address';
 import {

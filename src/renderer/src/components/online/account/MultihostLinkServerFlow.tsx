@@ -10,10 +10,10 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { selectAccount, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
-import { ServerIcon } from '../../servers/shared/ServerIcon';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
+import { ServerIcon } from '../../ui/ServerIcon';
 import { linkServerToCloud } from '../shared-world/linking';
 
 interface Props {

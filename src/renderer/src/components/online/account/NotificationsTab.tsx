@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
+import { attempt } from '../../../lib/attempt';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -9,7 +10,6 @@ import { LoadingState } from '../../ui/LoadingState';
 import { OfflineState } from '../../ui/OfflineState';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
-import { attempt } from '../shared/attempt';
 
 interface NotificationSettings {
   readonly notifications: boolean;

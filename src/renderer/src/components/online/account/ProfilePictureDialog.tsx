@@ -6,13 +6,13 @@ import type { CacheUser } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpen } from '../../../hooks/useOnOpen';
+import { attempt } from '../../../lib/attempt';
 import { host } from '../../../lib/host';
+import { type Area, loadPicture, toIcon } from '../../../lib/icon-pictures';
 import { useTranslation } from '../../../locales/useTranslation';
-import { type Area, loadPicture, toIcon } from '../../servers/edit/pictures';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Slider } from '../../ui/Slider';
-import { attempt } from '../shared/attempt';
 import { UserAvatar } from '../shared/UserAvatar';
 
 interface Props {

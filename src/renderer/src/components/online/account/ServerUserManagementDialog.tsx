@@ -3,6 +3,7 @@ import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { useBusy } from '../../../hooks/useBusy';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
+import { useMembers } from '../../../hooks/world-hosts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Badge } from '../../ui/Badge';
@@ -13,7 +14,7 @@ import { Input } from '../../ui/Input';
 import { UserAvatar } from '../shared/UserAvatar';
 import { addMembers, findNewMember, removeMember } from '../shared-world/members';
 import { RemoveMemberDialog } from '../shared-world/RemoveMemberDialog';
-import { useMembers, usernameOf } from '../shared-world/useSharedWorld';
+import { usernameOf } from '../shared-world/useSharedWorld';
 
 interface Props {
   readonly open: boolean;

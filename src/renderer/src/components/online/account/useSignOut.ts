@@ -1,8 +1,8 @@
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
+import { attempt } from '../../../lib/attempt';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
-import { attempt } from '../shared/attempt';
 
 /** Signing out takes a moment, because the host first sets the user's status to offline. */
 export function useSignOut() {

@@ -1,11 +1,11 @@
 import { Check, X } from 'lucide-react';
 import { type HTMLAttributes, useState } from 'react';
 import { toast } from 'sonner';
+import { attempt } from '../../../lib/attempt';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { IconButton } from '../../ui/IconButton';
-import { attempt } from '../shared/attempt';
 import { UserAvatar } from '../shared/UserAvatar';
 import { type NotificationItem, sentenceOf } from './notification-items';
 import { usePrivacyNotice } from './usePrivacyNotice';

@@ -2,8 +2,8 @@ import { Search } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
 import { toast } from 'sonner';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useTheme } from '../../app/theme/ThemeProvider';
 import { Input } from '../../ui/Input';
+import { useTheme } from '../../ui/theme/ThemeProvider';
 
 /** Typing this word switches to a hidden theme. */
 const HIDDEN_THEME_WORD = 'tavelk';

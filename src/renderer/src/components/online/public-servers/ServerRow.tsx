@@ -6,8 +6,8 @@ import { cx } from '../../../lib/cx';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { JoinServerButton } from '../../game/JoinServerButton';
-import { Landscape } from '../../servers/shared/Landscape';
 import { IconButton } from '../../ui/IconButton';
+import { Landscape } from '../../ui/pictures/Landscape';
 import { Skeleton } from '../../ui/Skeleton';
 import { StatusDot } from '../../ui/StatusDot';
 

@@ -1,8 +1,8 @@
 import { Link2 } from 'lucide-react';
+import type { TabProps } from '../../../lib/dashboard-tabs';
 import { openDialog } from '../../../lib/dialog-events';
 import { useTranslation } from '../../../locales/useTranslation';
 import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
-import type { TabProps } from '../../servers/dashboard/tab-props';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { TabPage } from '../../ui/TabPage';

@@ -5,13 +5,13 @@ import type { MultihostServerRow } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
 import { useOnOpen } from '../../../hooks/useOnOpen';
+import { attempt } from '../../../lib/attempt';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
-import { attempt } from '../shared/attempt';
 
 interface Props {
   readonly open: boolean;

@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
+import { useHolderId } from '../../../hooks/world-hosts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { ConfirmDialog } from './ConfirmDialog';
-import { useHolderId, usernameOf } from './useSharedWorld';
+import { usernameOf } from './useSharedWorld';
 
 interface Props {
   readonly cloudServerId: string;

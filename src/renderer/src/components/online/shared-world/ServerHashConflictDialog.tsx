@@ -2,10 +2,10 @@ import { Download, Play } from 'lucide-react';
 import { Fragment, useEffect } from 'react';
 import { useLiveStatus, useServerInfo } from '../../../hooks/server-hooks';
 import { useTranslation } from '../../../locales/useTranslation';
+import { endQuestion, useUnsentPlay } from '../../../stores/unsent-play';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Choices } from './Choices';
-import { endQuestion, useUnsentPlay } from './unsent-play';
 
 interface Props {
   readonly open: boolean;

@@ -1,9 +1,9 @@
 import { toast } from 'sonner';
 import type { CacheSnapshot, CloudBackupEntry } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { attempt } from '../../../lib/attempt';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
-import { attempt } from '../shared/attempt';
 import { NOTE_MS } from './cloud-transfers';
 import { usernameOf } from './useSharedWorld';
 

@@ -1,9 +1,9 @@
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { attempt } from '../../../lib/attempt';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
-import { attempt } from '../shared/attempt';
 import { leaveGroup } from '../shared/leave-group';
 
 /** The servers that are being linked, unlinked or left, also while the user looks at another screen. */

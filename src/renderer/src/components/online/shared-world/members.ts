@@ -1,12 +1,13 @@
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { isMember } from '../../../hooks/world-hosts';
+import { attempt } from '../../../lib/attempt';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { failureIn } from '../../../locales/useHostTexts';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
-import { attempt } from '../shared/attempt';
-import { isMember, usernameOf } from './useSharedWorld';
+import { usernameOf } from './useSharedWorld';
 
 /** A found user who is about to be added. */
 export interface PendingMember {

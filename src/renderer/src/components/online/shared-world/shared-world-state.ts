@@ -1,6 +1,6 @@
 import type { Failure } from '#shared/texts/failures';
-import type { MultihostServerRow } from '#shared/types/backend-rows';
 import type { SyncRelation } from '#shared/types/contract/online/shared-worlds';
+import type { WorldHolder } from '../../../hooks/world-hosts';
 
 /** The state of a shared world: on this computer, in the cloud and with the other members. */
 export interface SharedWorldState {
@@ -8,13 +8,7 @@ export interface SharedWorldState {
   /** The world was never uploaded. Only its owner can upload it for the first time. */
   readonly waitsForOwner: boolean;
   /** The member who currently hosts or transfers the world. */
-  readonly holder?: {
-    readonly id: string;
-    readonly isCurrentUser: boolean;
-    /** False for another computer of the user. */
-    readonly isHere?: boolean;
-    readonly action: string;
-  };
+  readonly holder?: WorldHolder;
   /** Why the files of the world are missing on this computer. */
   readonly missing?: Failure;
   /** Changes from this computer are not uploaded yet, and block other hosts until then. */
@@ -50,16 +44,6 @@ export function statusOf({
   if (missing) return 'missing';
   if (uploadWaits) return 'uploadAvailable';
   return waitsForOwner ? 'waitingForHost' : STATES[relation];
-}
-
-/** Includes users who are no longer members: the backend will take the world from them. */
-export function holderOf(
-  row: Pick<MultihostServerRow, 'host_user_id' | 'action'> | undefined,
-  userId: string | undefined,
-): SharedWorldState['holder'] {
-  const id = row?.host_user_id;
-  if (!id) return undefined;
-  return { id, isCurrentUser: id === userId, action: row.action ?? '' };
 }
 
 /** Why the user cannot upload now; undefined if they can. */

@@ -1,9 +1,9 @@
 import { Users } from 'lucide-react';
 import type { CloudServerRow } from '#shared/types/backend-rows';
+import { isOnline, kindText, playersText } from '../../../lib/cloud-servers';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { StatusDot } from '../../ui/StatusDot';
-import { isOnline, kindText, playersText } from './cloud-servers';
 
 /** The status, version and players of another user's server, in one line. */
 export function ServerFacts({ server }: { readonly server: CloudServerRow }) {

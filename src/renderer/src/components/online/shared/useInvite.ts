@@ -1,9 +1,9 @@
 import { toast } from 'sonner';
 import type { ServerInvite } from '#shared/types/contract/online/social';
 import type { ServerRecord } from '#shared/types/server-record';
+import { attempt } from '../../../lib/attempt';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
-import { attempt } from './attempt';
 
 /** A user who is invited: a friend, or only a name that the user has typed. */
 type Invited = Pick<ServerInvite, 'username' | 'userId'>;

@@ -4,11 +4,11 @@ import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { useBedrockLanAddress, usePublicJoinAddresses } from '../../network/reachability/join-addresses';
+import { NoNetwork } from '../../network/reachability/NoNetwork';
+import { useLanAddressOf } from '../../network/reachability/useLanAddress';
 import { Button } from '../../ui/Button';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { Notice } from '../../ui/Notice';
-import { NoNetwork } from '../shared/NoNetwork';
-import { useLanAddressOf } from '../shared/useLanAddress';
 
 const HINTS = {
   Java: 'serverAddress.javaJoinInstruction',

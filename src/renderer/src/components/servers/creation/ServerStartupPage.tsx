@@ -2,7 +2,7 @@ import { Navigate, useNavigate, useSearchParams } from 'react-router';
 import { ROUTES } from '../../../lib/routes';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
-import { ScreenBoundary } from '../../app/ScreenBoundary';
+import { ScreenBoundary } from '../../ui/ScreenBoundary';
 import { ServerStartupScreen } from './ServerStartupScreen';
 
 /** Shows the creation named by the route. Cancelled and unknown ones lead to the home screen. */

@@ -1,5 +1,6 @@
 import { stageOf } from '#shared/texts/stages';
 import { useLiveStatus, useServerInfo } from '../../../hooks/server-hooks';
+import { unexpectedEndLabel } from '../../../hooks/useLastFailure';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -11,8 +12,7 @@ import { Notice } from '../../ui/Notice';
 import { BlockPicture } from '../../ui/pictures/BlockPicture';
 import { BOAT, WRECK } from '../../ui/pictures/scenes';
 import { ScrollArea } from '../../ui/ScrollArea';
-import { ServerIcon } from '../shared/ServerIcon';
-import { unexpectedEndLabel } from '../shared/useLastFailure';
+import { ServerIcon } from '../../ui/ServerIcon';
 import { CancelSetupButton } from './CancelSetupButton';
 import { ErrorState } from './ErrorState';
 import { LANDFALL } from './landfall';

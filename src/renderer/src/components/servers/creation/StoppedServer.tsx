@@ -1,9 +1,9 @@
 import type { ServerRecord } from '#shared/types/server-record';
+import { controlServer } from '../../../hooks/server-controls';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { LastFailureNotice } from '../dashboard/LastFailureNotice';
-import { controlServer } from '../shared/server-controls';
 
 interface Props {
   readonly server: ServerRecord;

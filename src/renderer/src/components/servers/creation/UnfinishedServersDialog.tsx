@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { quitApplication } from '../../../lib/quit-application';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { unfinishedServers, useServerStartupStore } from '../../../stores/useServerStartupStore';
-import { quitApplication } from '../../app/quit-application';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 

@@ -1,11 +1,11 @@
 import { type ComponentProps, useEffect, useState } from 'react';
 import { Navigate, useNavigate, useSearchParams } from 'react-router';
 import { useServerInfo } from '../../../hooks/server-hooks';
+import { useIsLocked } from '../../../hooks/world-hosts';
 import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
 import { selectIsListKnown, useServerListStore } from '../../../stores/useServerListStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
-import { useIsLocked } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { LoadingState } from '../../ui/LoadingState';

@@ -1,9 +1,9 @@
 import type { ServerRecord } from '#shared/types/server-record';
+import { useLastFailure } from '../../../hooks/useLastFailure';
 import { useNow } from '../../../hooks/useNow';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
-import { useLastFailure } from '../shared/useLastFailure';
 
 interface Props {
   readonly server: ServerRecord;

@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useMemo, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
+import { controlServer } from '../../../hooks/server-controls';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { useStableCallback } from '../../../hooks/useStableCallback';
@@ -14,7 +15,6 @@ import { RestartNotice } from '../../network/reachability/RestartNotice';
 import { TakenTunnelNotice } from '../../network/reachability/TakenTunnelNotice';
 import { LoadingState } from '../../ui/LoadingState';
 import { MissingTunnelNotice } from '../creation/MissingTunnelNotice';
-import { controlServer } from '../shared/server-controls';
 import { AppSidebar } from './AppSidebar';
 import { tabOf, tabOfRoute, tabsOf } from './dashboard-tabs';
 import { LastFailureNotice } from './LastFailureNotice';

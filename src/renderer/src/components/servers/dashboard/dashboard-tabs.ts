@@ -13,9 +13,8 @@ import {
 import type { ComponentType } from 'react';
 import { SERVER_KINDS, type ServerKind, serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
-import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
+import type { ServerDashboardTab, TabProps } from '../../../lib/dashboard-tabs';
 import { loadLater } from '../../../lib/load-later';
-import type { TabProps } from './tab-props';
 
 interface DashboardTab {
   readonly id: ServerDashboardTab;

@@ -5,21 +5,21 @@ import { isServerNameDuplicate, normalizeServerName } from '#shared/rules/server
 import type { ServerRecord } from '#shared/types/server-record';
 import { useServerInfo, useServerProperty } from '../../../hooks/server-hooks';
 import { useBusy } from '../../../hooks/useBusy';
+import { ICON_SIZE, loadPicture, toIcon } from '../../../lib/icon-pictures';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Field } from '../../ui/Field';
 import { useValueField } from '../../ui/field-context';
 import { Input } from '../../ui/Input';
+import { ServerIcon } from '../../ui/ServerIcon';
 import { TEXT_CONTROL } from '../../ui/text-control';
 import { useNamedServers } from '../creation/named-servers';
-import { ServerIcon } from '../shared/ServerIcon';
 import { usePlayerLimit } from '../shared/usePlayerLimit';
 import { useEditedServer } from './edited-server';
 import { ImageCropper } from './ImageCropper';
 import { MinecraftServerPreview } from './MinecraftServerPreview';
 import { MotdEditorModal } from './MotdEditorModal';
-import { ICON_SIZE, loadPicture, toIcon } from './pictures';
 import { saveMotd, saveServerCard } from './save-server-card';
 import { messageKeyOf } from './server-message';
 

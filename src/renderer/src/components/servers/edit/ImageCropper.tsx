@@ -2,11 +2,11 @@ import { useState } from 'react';
 import Cropper from 'react-easy-crop';
 import { toast } from 'sonner';
 import { useOnOpen } from '../../../hooks/useOnOpen';
+import { type Area, loadPicture, toIcon } from '../../../lib/icon-pictures';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Slider } from '../../ui/Slider';
-import { type Area, loadPicture, toIcon } from './pictures';
 
 interface Props {
   /** Undefined while the dialog is closed. */

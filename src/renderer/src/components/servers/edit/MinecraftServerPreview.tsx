@@ -1,12 +1,13 @@
 import { Pencil, TriangleAlert } from 'lucide-react';
 import { useMemo } from 'react';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
+import { ServerIcon } from '../../ui/ServerIcon';
 import { Tooltip } from '../../ui/Tooltip';
-import { ServerIcon } from '../shared/ServerIcon';
 import { DIRT } from './dirt';
 import { gameText, MotdLine } from './MotdLine';
 import { MAX_LINES, parseMotdToLines, supportsCustomColours, widthOf } from './motd-text';
@@ -37,7 +38,7 @@ export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Pro
     <section aria-label={t('motd.preview.title')} className="flex flex-col gap-2">
       <header className="flex h-8 items-center gap-2">
         <h3 className="font-medium">{t('motd.preview.title')}</h3>
-        {server.serverType === 'bedrock' && <Badge>{t('motd.preview.bedrockBadge')}</Badge>}
+        {editionOf(server.serverType) === 'bedrock' && <Badge>{t('motd.preview.bedrockBadge')}</Badge>}
         <span className="ml-auto" />
         {warns && (
           <Tooltip

@@ -1,5 +1,6 @@
 import { compareGameVersions } from '#shared/rules/game-versions';
 import { estimateMinecraftLineWidth, trimMinecraftLine } from '#shared/rules/motd';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 
 /*
@@ -58,15 +59,14 @@ export const shadowOf = (hex: string): string =>
  */
 export const MOTD_CODES = /(§x(?:§[\da-f]){6}|§.?)/gi;
 
-/**
- * Only Paper supports custom colours, since 1.16. With other servers, the game reads their digits as codes, and
- * the last one wins.
- */
+/** Other servers send custom colours in a form whose digits the game reads as codes, and the last one wins. */
 export const supportsCustomColours = ({
   serverType,
   version = '1.16',
-}: Pick<ServerRecord, 'serverType' | 'version'>): boolean =>
-  serverType === 'paper' && compareGameVersions(version, '1.16') >= 0;
+}: Pick<ServerRecord, 'serverType' | 'version'>): boolean => {
+  const since = serverKindOf(serverType)?.anyColourSince;
+  return since !== undefined && compareGameVersions(version, since) >= 0;
+};
 
 /** The style that applies after a code. */
 function styleAfter(style: MotdStyle, code: string, hasCustomColours: boolean): MotdStyle {

@@ -1,12 +1,12 @@
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
+import { showSettingsSaved } from '../../../hooks/show-settings-saved';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
+import { bytesOf } from '../../../lib/icon-pictures';
 import { t } from '../../../locales/i18n';
 import { useServerPropertiesStore } from '../../../stores/useServerPropertiesStore';
-import { showSettingsSaved } from '../dashboard/settings/show-settings-saved';
-import { bytesOf } from './pictures';
 import { renamedMotd } from './renamed-motd';
 import { messageKeyOf } from './server-message';
 import { updateServer, writeProperties } from './write-properties';

@@ -4,9 +4,9 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { BlockPicture } from '../../ui/pictures/BlockPicture';
+import { Landscape } from '../../ui/pictures/Landscape';
 import { LONELY_ISLAND } from '../../ui/pictures/scenes';
 import { ScrollArea } from '../../ui/ScrollArea';
-import { Landscape } from '../shared/Landscape';
 import { useOpenWizard } from '../wizard/useOpenWizard';
 import type { QuickCreate } from './useQuickCreate';
 

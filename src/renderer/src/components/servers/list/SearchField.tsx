@@ -5,9 +5,9 @@ import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { formatShortcutForPlatform } from '../../../lib/platform';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListUIStore } from '../../../stores/useServerListUIStore';
-import { useTheme } from '../../app/theme/ThemeProvider';
 import { IconButton } from '../../ui/IconButton';
 import { Input } from '../../ui/Input';
+import { useTheme } from '../../ui/theme/ThemeProvider';
 
 /** Typing this word switches to a hidden theme. */
 const HIDDEN_THEME_WORD = 'tavelk';

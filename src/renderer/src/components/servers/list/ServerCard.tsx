@@ -3,8 +3,11 @@ import { type MouseEvent, memo, type ReactNode } from 'react';
 import { useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus, useVersionNow } from '../../../hooks/server-hooks';
+import { type LastFailure, useLastFailure } from '../../../hooks/useLastFailure';
+import { useIsLocked } from '../../../hooks/world-hosts';
 import { cx } from '../../../lib/cx';
 import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
+import { formatLastActive } from '../../../lib/last-active';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
@@ -16,20 +19,18 @@ import {
   useTakenTunnel,
   useTunnelOutage,
 } from '../../network/reachability/join-addresses';
+import { NoNetwork } from '../../network/reachability/NoNetwork';
+import { useLanAddress } from '../../network/reachability/useLanAddress';
 import { MemberFace } from '../../online/shared-world/MemberFace';
-import { useHostingMember, useIsLocked } from '../../online/shared-world/useSharedWorld';
+import { useHostingMember } from '../../online/shared-world/useSharedWorld';
 import { ContextMenu } from '../../ui/ContextMenu';
 import { CopyableAddress } from '../../ui/CopyableAddress';
 import { IconButton } from '../../ui/IconButton';
+import { ServerIcon } from '../../ui/ServerIcon';
 import { StatusDot } from '../../ui/StatusDot';
-import { formatLastActive } from '../shared/last-active';
-import { NoNetwork } from '../shared/NoNetwork';
 import { ServerControlButtons } from '../shared/ServerControlButtons';
-import { ServerIcon } from '../shared/ServerIcon';
 import { ServerStatusBadge } from '../shared/ServerStatusBadge';
 import { togglePin } from '../shared/toggle-pin';
-import { useLanAddress } from '../shared/useLanAddress';
-import { type LastFailure, useLastFailure } from '../shared/useLastFailure';
 import { usePlayerCount } from '../shared/usePlayerLimit';
 import { useServerMenu } from '../shared/useServerMenu';
 import { LockedServer } from './LockedServer';

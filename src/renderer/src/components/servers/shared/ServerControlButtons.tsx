@@ -1,6 +1,7 @@
 import { Ellipsis, Gamepad2, Play, Square, X } from 'lucide-react';
 import { useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
+import { pressMainButton, usePendingControl } from '../../../hooks/server-controls';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -11,7 +12,6 @@ import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
 import type { MenuEntry } from '../../ui/menu-entries';
-import { pressMainButton, usePendingControl } from './server-controls';
 
 /** The main button's action for each status. All use the same element, so that the button keeps the focus. */
 const MAIN = {

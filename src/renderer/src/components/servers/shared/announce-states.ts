@@ -1,10 +1,10 @@
+import { isAskedToStop } from '../../../hooks/server-controls';
+import { isFailureOnScreen, unexpectedEndLabel } from '../../../hooks/useLastFailure';
 import { announce } from '../../../lib/announce';
 import { t } from '../../../locales/i18n';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { type ServerStatusEntry, useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { isRestoringServer } from '../dashboard/backups/backup-work';
-import { isAskedToStop } from './server-controls';
-import { isFailureOnScreen, unexpectedEndLabel } from './useLastFailure';
 
 function stateText({ status, lastEnd }: ServerStatusEntry): string {
   const end = status === 'offline' ? unexpectedEndLabel(lastEnd) : undefined;

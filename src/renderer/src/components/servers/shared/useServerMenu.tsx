@@ -11,16 +11,16 @@ import {
 } from 'lucide-react';
 import { useNavigate } from 'react-router';
 import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
+import { controlServer } from '../../../hooks/server-controls';
 import { useLiveStatus } from '../../../hooks/server-hooks';
+import { useIsLocked } from '../../../hooks/world-hosts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
 import { joinOwnServer, useCanJoin } from '../../game/own-servers';
-import { useIsLocked } from '../../online/shared-world/useSharedWorld';
 import type { MenuEntry } from '../../ui/menu-entries';
 import { editServer } from '../edit/edited-server';
 import { openServerFolder } from './open-server-folder';
-import { controlServer } from './server-controls';
 import { togglePin } from './toggle-pin';
 
 /** The data that the entries need for their conditions and actions. */

@@ -6,11 +6,11 @@ import type { CreatedBackup, RestoreState } from '#shared/types/contract/servers
 import type { BackupInfo } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
+import { controlServer } from '../../../../hooks/server-controls';
 import { BUTTON_BELOW, failureText, longTextOptions, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { failureIn } from '../../../../locales/useHostTexts';
-import { controlServer } from '../../shared/server-controls';
 
 /** 'choose' is the time in which the user picks a folder for a move. */
 type BackupWork = 'backup' | 'choose' | 'move' | 'restore';

@@ -1,8 +1,9 @@
 import { useMemo, useState } from 'react';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
+import type { TabProps } from '../../../../lib/dashboard-tabs';
 import { GeyserConfigLine } from '../../../network/geyser/GeyserConfigPrompt';
 import { openServerFolder } from '../../shared/open-server-folder';
-import type { TabProps } from '../tab-props';
 import { ConsoleBody } from './ConsoleBody';
 import { FullScreenConsole } from './FullScreenConsole';
 import type { AdvicePlace, InsightAction } from './insight-rules';
@@ -22,7 +23,8 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
   const [isFullScreen, setIsFullScreen] = useState(false);
   const [isSharing, setIsSharing] = useState(false);
   const places = useMemo(
-    (): readonly AdvicePlace[] => (server.serverType === 'paper' ? [...tabs, 'paper-update'] : tabs),
+    (): readonly AdvicePlace[] =>
+      serverKindOf(server.serverType)?.hasBuilds ? [...tabs, 'paper-update'] : tabs,
     [server.serverType, tabs],
   );
   const [isUpdatingPaper, setIsUpdatingPaper] = useState(false);

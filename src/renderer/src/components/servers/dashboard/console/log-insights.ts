@@ -1,4 +1,5 @@
 import { normalizeLogLine } from '#shared/rules/console-line';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import { isAddressForeign } from '#shared/rules/startup-line';
 import { type CrashReportRef, extractCrashReportPath } from './crash-reports';
 import {
@@ -77,12 +78,12 @@ export function analyzeLogs(
     found.set(rule, (found.get(rule) ?? new Set()).add(line.index));
   let crash: { readonly line: LogLine; readonly report: CrashReportRef } | undefined;
 
-  const mayBePaper = !serverType || serverType.toLowerCase() === 'paper';
+  const mayHaveBuilds = serverKindOf(serverType)?.hasBuilds !== false;
   for (const line of lines) {
     const { rules, crashReport } = findingOf(line);
     if (crashReport) crash = { line, report: crashReport };
     for (const rule of rules) {
-      if (rule.id !== 'paper-outdated-build' || mayBePaper || /paper/i.test(line.raw)) note(rule, line);
+      if (rule.id !== 'paper-outdated-build' || mayHaveBuilds || /paper/i.test(line.raw)) note(rule, line);
     }
   }
   if (crash) note(CRASH_RULE, crash.line);

@@ -8,6 +8,7 @@ import {
 } from '#shared/rules/catalogue-records';
 import { isGeyserServer } from '#shared/rules/crossplay';
 import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import { hasVoiceChat, isVoiceChat } from '#shared/rules/voice-chat';
 import type { Failure } from '#shared/texts/failures';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -82,7 +83,7 @@ async function connectVoiceChat(serverId: string): Promise<void> {
 /** Geyser's settings on Paper can only change while the server is stopped, since it would overwrite them. */
 const geyserObstacle = (server: ServerRecord): Failure | undefined => {
   const status = useServerStatusStore.getState().statuses.get(server.id)?.status ?? 'offline';
-  return server.serverType === 'paper' && status !== 'offline'
+  return serverKindOf(server.serverType)?.content === 'plugins' && status !== 'offline'
     ? { code: 'serverMustStop', values: { server: server.name } }
     : undefined;
 };
@@ -126,7 +127,7 @@ export async function provideContent(kind: QuickSetupKind, server: ServerRecord)
   const { isInstalled, isPart, install } = QUICK_SETUPS[kind];
   if (!isInstalled(server)) return install(server);
   const { serverType, required_mods = [], selectedPlugins = [] } = server;
-  const rows = serverType === 'paper' ? selectedPlugins : required_mods;
+  const rows = serverKindOf(serverType)?.content === 'plugins' ? selectedPlugins : required_mods;
   const disabled = rows.filter((row) => row.enabled === false && isPart(row));
   for (const { fileName = '' } of disabled) {
     const answer = await host().toggleServerModEnabled({ serverId: server.id, fileName, enable: true });

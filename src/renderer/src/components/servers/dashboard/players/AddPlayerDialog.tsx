@@ -1,6 +1,7 @@
 import { Search } from 'lucide-react';
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../../hooks/useBusy';
@@ -29,7 +30,7 @@ export function AddPlayerDialog({ server, list, players, online, open, onClose }
   const formId = useId();
   const [text, setText] = useState('');
   const { isBusy: isAdding, during } = useBusy();
-  const isBedrock = server.serverType === 'bedrock';
+  const isBedrock = editionOf(server.serverType) === 'bedrock';
   const { change, addLabel, target } = PLAYER_LISTS[list];
   const name = text.trim();
   const candidates = findCandidates(players, list, text, isBedrock);

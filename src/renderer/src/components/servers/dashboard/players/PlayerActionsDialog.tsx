@@ -1,10 +1,11 @@
 import { useId, useState } from 'react';
 import { toast } from 'sonner';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../../hooks/useBusy';
+import { useIsHostedElsewhere } from '../../../../hooks/world-hosts';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { useIsHostedElsewhere } from '../../../online/shared-world/useSharedWorld';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { Field } from '../../../ui/Field';
@@ -32,7 +33,7 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
   const [reason, setReason] = useState('');
   const { isBusy: isRunning, during } = useBusy();
   const place = {
-    isBedrock: server.serverType === 'bedrock',
+    isBedrock: editionOf(server.serverType) === 'bedrock',
     hasWhitelist: useHasWhitelist(server.id),
     isHostedElsewhere: useIsHostedElsewhere(server),
   };

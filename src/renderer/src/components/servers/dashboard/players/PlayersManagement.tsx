@@ -12,13 +12,15 @@ import {
   Undo2,
 } from 'lucide-react';
 import { useId, useMemo, useState } from 'react';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { useAnnouncedCount } from '../../../../hooks/useAnnouncedCount';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
+import { useIsHostedElsewhere } from '../../../../hooks/world-hosts';
+import type { TabProps } from '../../../../lib/dashboard-tabs';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { useIsHostedElsewhere } from '../../../online/shared-world/useSharedWorld';
 import { Badge } from '../../../ui/Badge';
 import { Button } from '../../../ui/Button';
 import { EmptyState } from '../../../ui/EmptyState';
@@ -30,7 +32,6 @@ import { Menu } from '../../../ui/Menu';
 import { Progress } from '../../../ui/Progress';
 import { TabPage } from '../../../ui/TabPage';
 import { TabPanel, Tabs } from '../../../ui/Tabs';
-import type { TabProps } from '../tab-props';
 import { AddPlayerDialog } from './AddPlayerDialog';
 import { changeListForAll, deleteDataOfAll, useBulkRun } from './bulk-runs';
 import { PlayerActionsDialog } from './PlayerActionsDialog';
@@ -82,7 +83,8 @@ export function PlayersManagement({ server }: TabProps) {
 
   const lists = (['whitelist', 'operators', 'banned'] as const).filter(
     (list) =>
-      (list !== 'whitelist' || hasWhitelist) && (list !== 'banned' || server.serverType !== 'bedrock'),
+      (list !== 'whitelist' || hasWhitelist) &&
+      (list !== 'banned' || editionOf(server.serverType) !== 'bedrock'),
   );
   const tab = lists.find((list) => list === wantedTab) ?? 'all';
   const shown = useMemo(() => findPlayers(players, tab, query), [players, tab, query]);

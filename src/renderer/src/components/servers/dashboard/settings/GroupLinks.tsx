@@ -1,4 +1,5 @@
 import { useStore } from 'zustand';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { ChangedDot } from '../../../ui/ChangedDot';
 import { ScrollArea } from '../../../ui/ScrollArea';
@@ -21,7 +22,7 @@ export function GroupLinks() {
   const { t } = useTranslation('dashboard');
   const { server, edition, session } = useServerSettings();
   const changed = changedGroups(useStore(session.store, ({ changes }) => changes));
-  const hasVersion = server.serverType === 'vanilla' || server.serverType === 'paper';
+  const hasVersion = serverKindOf(server.serverType)?.isOneJar === true;
   const links: readonly (readonly [SettingsGroup, string])[] = [
     ['gameplay', t('gameplay.title')],
     ['performance', t('performance.title')],

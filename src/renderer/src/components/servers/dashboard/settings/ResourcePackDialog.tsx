@@ -5,6 +5,7 @@ import type { ResourcePackUploadProgress } from '#shared/types/contract/servers/
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ResourcePackRecord, ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
+import { showSettingsSaved } from '../../../../hooks/show-settings-saved';
 import { cx } from '../../../../lib/cx';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
@@ -19,7 +20,6 @@ import { Progress } from '../../../ui/Progress';
 import { Spinner } from '../../../ui/Spinner';
 import { PackIcon } from './PackIcon';
 import { formatBytes, percentOf } from './pack-rules';
-import { showSettingsSaved } from './show-settings-saved';
 import { useResourcePackFile } from './useResourcePackFile';
 
 interface Props {

@@ -1,8 +1,11 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { editionOf, SERVER_KINDS } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
+import { showSettingsSaved } from '../../../../hooks/show-settings-saved';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
 import { cx } from '../../../../lib/cx';
+import type { TabProps } from '../../../../lib/dashboard-tabs';
 import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { t as text } from '../../../../locales/i18n';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -14,7 +17,6 @@ import { LoadingState } from '../../../ui/LoadingState';
 import { Notice } from '../../../ui/Notice';
 import { TabPage } from '../../../ui/TabPage';
 import { LeaveQuestion } from '../LeaveQuestion';
-import type { TabProps } from '../tab-props';
 import { CopyServerCard } from './CopyServerCard';
 import { DeleteServerCard } from './DeleteServerCard';
 import { GroupLinks } from './GroupLinks';
@@ -26,7 +28,6 @@ import { StartupCard } from './StartupCard';
 import { isChanged } from './save';
 import { changeWithLinkedProperties, SettingsContext } from './settings-context';
 import { createSettingsSession, type SettingsSession } from './settings-session';
-import { showSettingsSaved } from './show-settings-saved';
 import { settingsOf } from './stored-settings';
 import { useGuardedSave } from './useGuardedSave';
 import { useHasMinWidth } from './useHasMinWidth';
@@ -101,7 +102,7 @@ export function ServerSettings({ server }: TabProps) {
   const isWide = useHasMinWidth(768, page);
   const [question, setQuestion] = useState<{ readonly key: string; readonly value: string }>();
   const [isAsking, setIsAsking] = useState(false);
-  const edition = server.serverType === 'bedrock' ? 'bedrock' : 'java';
+  const edition = editionOf(server.serverType);
   const isUnsaved = useStore(session.store, ({ changes }) => isChanged(changes));
   const isSaving = useStore(session.store, ({ writes }) => writes.length > 0);
   const { save, question: versionQuestion } = useGuardedSave(server, session);
@@ -156,7 +157,7 @@ export function ServerSettings({ server }: TabProps) {
                 <PerformanceCard id="settings-performance" className={cx(RIGHT, 'order-2')} />
               )}
               {edition === 'java' && <StartupCard id="settings-startup" className={cx(RIGHT, 'order-4')} />}
-              {(serverType === 'vanilla' || serverType === 'paper') && (
+              {serverType && SERVER_KINDS[serverType].isOneJar && (
                 <VersionCard id="settings-version" serverType={serverType} className={cx(RIGHT, 'order-5')} />
               )}
               <DeleteServerCard className={cx(RIGHT, 'order-7')} />

@@ -1,4 +1,6 @@
 import { PackageCheck } from 'lucide-react';
+import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import type { ServerType } from '#shared/types/server-record';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { SettingRow } from '../../../ui/SettingRow';
 import { problemIn } from '../../wizard/version/choose-defaults';
@@ -9,7 +11,7 @@ import { SettingsCard } from './SettingsCard';
 import { useRecordSetting, useServerSettings } from './settings-context';
 
 interface Props {
-  readonly serverType: 'vanilla' | 'paper';
+  readonly serverType: ServerType;
   readonly id: string;
   readonly className: string;
 }
@@ -35,7 +37,9 @@ export function VersionCard({ serverType, ...props }: Props) {
       <SettingRow
         label={t('version.selectNewVersion')}
         explanation={t(
-          serverType === 'paper' ? 'version.selectNewVersionPaper' : 'version.selectNewVersionVanilla',
+          SERVER_KINDS[serverType].hasBuilds
+            ? 'version.selectNewVersionPaper'
+            : 'version.selectNewVersionVanilla',
         )}
         low
         stacked

@@ -1,10 +1,9 @@
 import { compareGameVersions } from '#shared/rules/game-versions';
+import type { Edition } from '#shared/rules/server-kinds';
 import type { PropertyValue } from '#shared/rules/server-properties';
 import type { TextKey } from '../../../../locales/keys';
 
 /* The properties of `server.properties` that have a field. All values are text, as in the file. */
-
-export type Edition = 'java' | 'bedrock';
 
 type Control =
   | { readonly type: 'switch' }

@@ -1,10 +1,10 @@
 import { toast } from 'sonner';
 import type { ResourcePackChange } from '#shared/types/contract/servers/resource-packs';
+import { controlServer } from '../../../../hooks/server-controls';
 import { failureText, longTextOptions } from '../../../../lib/failure-text';
 import { t } from '../../../../locales/i18n';
 import { useServerListStore } from '../../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
-import { controlServer } from '../../shared/server-controls';
 
 const BAD_NEWS: readonly ResourcePackChange['reason'][] = [
   'removed-by-admin',

@@ -1,7 +1,8 @@
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
+import type { Edition } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
-import { type Edition, PROPERTY_FIELDS, withLinkedProperties } from './property-fields';
+import { PROPERTY_FIELDS, withLinkedProperties } from './property-fields';
 import type { RecordSettings } from './record-fields';
 import type { SaveState } from './save';
 import type { SettingsSession } from './settings-session';

@@ -1,4 +1,5 @@
 import { valueForGame } from '#shared/rules/game-settings';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerChange } from '#shared/types/server-record';
@@ -30,7 +31,7 @@ async function programChange(
   { version, paperBuild }: RecordSettings['program'],
 ): Promise<ServerChange> {
   const { serverType, jvmArgs } = serverOf(serverId);
-  if (serverType === 'paper') {
+  if (serverKindOf(serverType)?.hasBuilds) {
     return recordChange({ program: { version, paperBuild: paperBuild ?? (await newestBuild(version)) } });
   }
   const { jvmArgs: logArguments } = await host().ipc.invoke(IPC_CHANNELS.GET_LOG4J_PATCH_INFO, {

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
 import { useLiveList } from '../../../../hooks/useLiveList';
+import type { TabProps } from '../../../../lib/dashboard-tabs';
 import { host } from '../../../../lib/host';
-import type { TabProps } from '../tab-props';
 import { TaskCreationForm } from './TaskCreationForm';
 import { TaskList } from './TaskList';
 

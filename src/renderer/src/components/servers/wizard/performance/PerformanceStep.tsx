@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { editionOf } from '#shared/rules/server-kinds';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useSystemInfo } from '../../../../stores/usePerformanceSettingsStore';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
@@ -38,7 +39,7 @@ export function PerformanceStep() {
         />
       </div>
       {/* Bedrock servers have no memory setting. */}
-      {serverType !== 'bedrock' && (
+      {editionOf(serverType) !== 'bedrock' && (
         <RamAllocation
           ram={ram}
           serverType={serverType}

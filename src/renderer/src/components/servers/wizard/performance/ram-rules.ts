@@ -1,3 +1,4 @@
+import { editionOf, serverKindOf } from '#shared/rules/server-kinds';
 import type { SystemInfo } from '#shared/types/contract/app/system-info';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import type { SliderZone } from '../../../ui/Slider';
@@ -20,7 +21,8 @@ type Server = Pick<WizardConfig, 'serverType' | 'isModpack' | 'isModded'>;
 
 function ramKindOf({ serverType, isModpack, isModded }: Server): RamKind {
   if (isModpack || isModded) return 'modded';
-  return serverType === 'paper' || serverType === 'bedrock' ? serverType : 'vanilla';
+  if (editionOf(serverType) === 'bedrock') return 'bedrock';
+  return serverKindOf(serverType)?.content === 'plugins' ? 'paper' : 'vanilla';
 }
 
 /** The default for a new server. */

@@ -11,6 +11,7 @@ import {
   Tag,
   Wifi,
 } from 'lucide-react';
+import { editionOf, SERVER_KINDS } from '#shared/rules/server-kinds';
 import { wantsTunnel } from '#shared/rules/wizard-config';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { formatServerTypeLabel } from '../../../../lib/server-types';
@@ -27,7 +28,7 @@ interface SummaryLine {
 
 /** The Bedrock edition has a single version, and neither Java nor a memory setting. */
 const unlessBedrock = (config: WizardConfig, value: string | undefined) =>
-  config.serverType === 'bedrock' ? undefined : value;
+  editionOf(config.serverType) === 'bedrock' ? undefined : value;
 
 /** The summary of a new server, in a useful order for checking. */
 export const SUMMARY: readonly SummaryLine[] = [
@@ -86,10 +87,8 @@ export const SUMMARY: readonly SummaryLine[] = [
   {
     icon: Store,
     label: 'setup.review.quorlContent',
-    // There is no content mod for these two types.
     value: ({ serverType, enableQuorlContent }, t) =>
-      serverType === 'bedrock' || serverType === 'neoforge'
-        ? undefined
-        : t(enableQuorlContent ? 'setup.review.enabled' : 'setup.review.disabled'),
+      SERVER_KINDS[serverType].contentMod &&
+      t(enableQuorlContent ? 'setup.review.enabled' : 'setup.review.disabled'),
   },
 ];

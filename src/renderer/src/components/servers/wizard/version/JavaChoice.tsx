@@ -1,3 +1,4 @@
+import { editionOf } from '#shared/rules/server-kinds';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { JavaCard } from './JavaCard';
@@ -5,7 +6,7 @@ import { useJavaChoice } from './useJavaChoice';
 
 /** The Java of the new server. Bedrock servers need none. */
 export function JavaChoice() {
-  const isJavaEdition = useServerConfigStore(({ config }) => config.serverType !== 'bedrock');
+  const isJavaEdition = useServerConfigStore(({ config }) => editionOf(config.serverType) !== 'bedrock');
   return isJavaEdition && <WizardJava />;
 }
 

@@ -50,7 +50,7 @@ export function VersionProblem({ problem }: { readonly problem: ListProblem }) {
   }
   return (
     <UnansweredList serverType={serverType} version={version} reason={problem.reason}>
-      {serverType === 'paper' && (
+      {SERVER_KINDS[serverType].content === 'plugins' && (
         <Button size="small" variant="quiet" onClick={() => updateConfig(choosingServerType('vanilla'))}>
           {t('setup.version.switchToVanilla')}
         </Button>

@@ -1,3 +1,4 @@
+import { editionOf } from '#shared/rules/server-kinds';
 import type { ServerType } from '#shared/types/server-record';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button, type ButtonProps } from '../../../ui/Button';
@@ -20,7 +21,7 @@ export function ImportWorldButtons({ serverType, isImporting, onImport, variant 
     </Button>
   );
   const isFirst = variant === 'initial';
-  if (serverType !== 'bedrock') {
+  if (editionOf(serverType) !== 'bedrock') {
     const label = t(isFirst ? 'setup.world.buttons.browseFolder' : 'setup.world.buttons.changeWorld');
     return button(label, isFirst ? 'main' : 'plain');
   }

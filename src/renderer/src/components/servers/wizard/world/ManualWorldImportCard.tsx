@@ -1,4 +1,5 @@
 import { FolderOpen, Globe } from 'lucide-react';
+import { editionOf } from '#shared/rules/server-kinds';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
@@ -12,7 +13,7 @@ export function ManualWorldImportCard({ browse }: Pick<WorldImport, 'browse'>) {
   const isImporting = useWorldSetupStore((state) => state.isImporting);
   const Picture = importedWorld ? Globe : FolderOpen;
   const hint = t(
-    serverType === 'bedrock'
+    editionOf(serverType) === 'bedrock'
       ? 'setup.world.notImportedState.locationBedrock'
       : 'setup.world.notImportedState.locationJava',
   );

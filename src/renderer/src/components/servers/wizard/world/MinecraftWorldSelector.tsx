@@ -1,5 +1,6 @@
 import { Compass, Eye, FolderOpen, Gamepad2, Globe, Hammer } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
+import { editionOf } from '#shared/rules/server-kinds';
 import type { WorldInfo } from '#shared/types/contract/servers/worlds';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -29,7 +30,7 @@ export function MinecraftWorldSelector({ worlds, importWorld, browse }: WorldImp
   const version = useWorldSetupStore((state) => state.importedWorldVersion);
   const chosen = importedWorld ? worldPath : undefined;
   const isFromElsewhere = chosen && worlds && !worlds.some(({ folderPath }) => folderPath === chosen);
-  const isBedrock = serverType === 'bedrock';
+  const isBedrock = editionOf(serverType) === 'bedrock';
   const isTabStop = (path: string, index: number) => (chosen ? path === chosen : index === 0);
   return (
     <>

@@ -1,4 +1,5 @@
 import { useId } from 'react';
+import { editionOf } from '#shared/rules/server-kinds';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
@@ -17,7 +18,7 @@ import { WorldImportWarnings } from './WorldImportWarnings';
 export function WorldSetupStep() {
   const { t } = useTranslation('setup');
   const selectedTab = useWorldSetupStore((state) => state.selectedTab);
-  const isBedrock = useServerConfigStore(({ config }) => config.serverType === 'bedrock');
+  const isBedrock = useServerConfigStore(({ config }) => editionOf(config.serverType) === 'bedrock');
   const panelId = useId();
   const isImport = selectedTab === 'import';
   const worldImport = useWorldImport(isImport);

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { toast } from 'sonner';
+import { editionOf } from '#shared/rules/server-kinds';
 import { toServerFolderName } from '#shared/rules/server-names';
 import { choosingGameVersion, wizardServerTypeOf } from '#shared/rules/wizard-config';
 import type { AcceptedWorld, WorldInfo } from '#shared/types/contract/servers/worlds';
@@ -29,7 +30,7 @@ export interface WorldImport {
   readonly browse: (source?: WorldSource) => Promise<void>;
 }
 
-const isBedrock = () => useServerConfigStore.getState().config.serverType === 'bedrock';
+const isBedrock = () => editionOf(useServerConfigStore.getState().config.serverType) === 'bedrock';
 
 async function pickSource(source?: WorldSource): Promise<string | undefined> {
   if (!isBedrock()) return (await host().pickDirectory()) ?? undefined;
@@ -40,7 +41,7 @@ async function pickSource(source?: WorldSource): Promise<string | undefined> {
 
 /** The change that selects the world's version. A modpack has its own version, and Bedrock has only one. */
 const choosingVersion = (config: WizardConfig, version: string | undefined) =>
-  config.serverType === 'bedrock' || config.isModpack ? {} : choosingGameVersion(config, version);
+  editionOf(config.serverType) === 'bedrock' || config.isModpack ? {} : choosingGameVersion(config, version);
 
 /** Forgets a server name that was proposed because of the chosen world. */
 const withoutNameOfWorld = ({ serverName, worldName }: WizardConfig): WizardConfigChange =>
@@ -118,9 +119,7 @@ export async function examineChosenWorld(): Promise<void> {
 /** Adds a world to the configuration of a new server. It is copied only when the server is created. */
 export function useWorldImport(isShown: boolean): WorldImport {
   const { t } = useTranslation('setup');
-  const edition = useServerConfigStore(({ config }) =>
-    config.serverType === 'bedrock' ? 'bedrock' : 'java',
-  );
+  const edition = useServerConfigStore(({ config }) => editionOf(config.serverType));
   const [worlds, setWorlds] = useState<readonly WorldInfo[]>();
   const [problem, setProblem] = useState<ImportProblem>();
 

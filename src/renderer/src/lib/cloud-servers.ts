@@ -1,7 +1,7 @@
 import { isForPlayers } from '#shared/rules/installed-content';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { RequiredModRow } from '#shared/types/server-record';
-import { formatServerTypeLabel } from '../../../lib/server-types';
+import { formatServerTypeLabel } from './server-types';
 
 /**
  * Older versions stored the list as text. Another user may have written it, so invalid entries are skipped.

@@ -1,26 +1,31 @@
 import { useEffect, useState } from 'react';
+import { editionOf } from '#shared/rules/server-kinds';
 import { DEFAULT_NEW_SERVER_BACKUP } from '#shared/rules/wizard-config';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { WizardConfig } from '#shared/types/wizard-config';
+import { attempt } from '../../../lib/attempt';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSystemInfo } from '../../../stores/usePerformanceSettingsStore';
 import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
-import { generateUniqueServerPath } from '../../servers/creation/unique-server-path';
-import { checkServerFolder } from '../../servers/wizard/performance/place-server';
-import { RamAllocation } from '../../servers/wizard/performance/RamAllocation';
-import { MIN_RAM, recommendedRam } from '../../servers/wizard/performance/ram-rules';
-import { SaveLocation } from '../../servers/wizard/performance/SaveLocation';
-import { JavaCard } from '../../servers/wizard/version/JavaCard';
-import { useCompatibleJava } from '../../servers/wizard/version/useCompatibleJava';
+import { useCloudServers } from '../../online/shared/cloud-row-hooks';
+import {
+  type PhantomServerRecord,
+  setupTypeOf,
+  usePhantomServersStore,
+} from '../../online/shared-world/phantom-servers';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
-import { attempt } from '../shared/attempt';
-import { useCloudServers } from '../shared/cloud-row-hooks';
-import { type PhantomServerRecord, setupTypeOf, usePhantomServersStore } from './phantom-servers';
+import { generateUniqueServerPath } from '../creation/unique-server-path';
+import { checkServerFolder } from '../wizard/performance/place-server';
+import { RamAllocation } from '../wizard/performance/RamAllocation';
+import { MIN_RAM, recommendedRam } from '../wizard/performance/ram-rules';
+import { SaveLocation } from '../wizard/performance/SaveLocation';
+import { JavaCard } from '../wizard/version/JavaCard';
+import { useCompatibleJava } from '../wizard/version/useCompatibleJava';
 
 const MAX_RAM = 32_768;
 const NO_IDS: readonly string[] = [];
@@ -51,7 +56,7 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
   const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
 
   const { serverType, kind, isModpack } = setupTypeOf(server);
-  const isBedrock = serverType === 'bedrock';
+  const isBedrock = editionOf(serverType) === 'bedrock';
   const needs = {
     serverType: serverType as WizardConfig['serverType'],
     isModpack,

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { CodeMissingError } from '../../lib/load-later';
 import { useTranslation } from '../../locales/useTranslation';
-import { FailedState } from '../ui/FailedState';
 import { ErrorBoundary } from './ErrorBoundary';
 import { explainFailure } from './explain-failure';
+import { FailedState } from './FailedState';
 
 /** Shows a message and a retry button instead of a screen that fails. */
 export const ScreenBoundary = ({ children }: { readonly children: ReactNode }) => (

@@ -1,7 +1,7 @@
 import { toast } from 'sonner';
-import { t } from '../../../../locales/i18n';
-import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
-import { controlServer } from '../../shared/server-controls';
+import { t } from '../locales/i18n';
+import { useServerStatusStore } from '../stores/useServerStatusStore';
+import { controlServer } from './server-controls';
 
 /**
  * Tells the user that the settings are saved. For a running server, it also offers the restart that applies

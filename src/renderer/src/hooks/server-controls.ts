@@ -5,15 +5,15 @@ import type { StartResult } from '#shared/types/contract/servers/running';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerStatus } from '#shared/types/server-record';
-import { BUTTON_BELOW, failureText, READING_MS, toastFailure } from '../../../lib/failure-text';
-import { host } from '../../../lib/host';
-import { t } from '../../../locales/i18n';
-import { failureIn } from '../../../locales/useHostTexts';
-import { requiresAgreement } from '../../../stores/useNoticeStore';
-import { useServerListStore } from '../../../stores/useServerListStore';
-import { useServerStatusStore } from '../../../stores/useServerStatusStore';
-import { useUIStateStore } from '../../../stores/useUIStateStore';
-import { askAboutUnsentPlay } from '../../online/shared-world/unsent-play';
+import { BUTTON_BELOW, failureText, READING_MS, toastFailure } from '../lib/failure-text';
+import { host } from '../lib/host';
+import { t } from '../locales/i18n';
+import { failureIn } from '../locales/useHostTexts';
+import { askAboutUnsentPlay } from '../stores/unsent-play';
+import { requiresAgreement } from '../stores/useNoticeStore';
+import { useServerListStore } from '../stores/useServerListStore';
+import { useServerStatusStore } from '../stores/useServerStatusStore';
+import { useUIStateStore } from '../stores/useUIStateStore';
 import { isFailureOnScreen } from './useLastFailure';
 
 /**

@@ -1,7 +1,7 @@
 import { toast } from 'sonner';
 import { APP_BRANDING } from '../../../lib/branding';
+import { triggerEasterEgg } from '../../../lib/easter-egg-events';
 import { readLocal, writeLocal } from '../../../lib/local-store';
-import { triggerEasterEgg } from '../celebrations/easter-egg-events';
 
 const FOUNDING_YEAR = 2025;
 const CELEBRATED_KEY = 'vezorivarive-birthday-celebrated-year';

@@ -7,25 +7,28 @@ import { setMetadataValue } from '../shared-settings';
 import { fetchCloudVersion, type SharedWorld } from '../world-transfer';
 
 /** Saves the current cloud version as a backup and returns its time. */
-export async function nameCloudVersion(cloudServerId: string, name?: string): Promise<number> {
+export async function backUpCloudVersion(cloudServerId: string, name?: string): Promise<number> {
   const client = await requireBackendClient();
   const read = () => client.from('backups').select().eq('server_id', cloudServerId);
   const { data: before } = await withSupabaseRetry(read);
-  const known = new Set(before?.map(({ id }) => id));
+  const earlierBackups = new Set(before?.map(({ id }) => id));
   let attempts = 0;
   const attempt = async (): Promise<{ readonly data: unknown }> => {
     // An earlier attempt may have created the backup although its answer was lost.
-    const found = attempts++ > 0 ? await read() : undefined;
-    const made = found?.data?.find((entry) => !known.has(entry.id) && entry.name === (name ?? null));
-    if (found?.error || made) return { ...found, data: made };
+    const list = attempts++ > 0 ? await read() : undefined;
+    const created = list?.data?.find(
+      (backup) => !earlierBackups.has(backup.id) && backup.name === (name ?? null),
+    );
+    if (list?.error || created) return { ...list, data: created };
     return client.rpc('create_backup_transaction', { p_server_id: cloudServerId, p_name: name ?? null });
   };
-  const entry = (await withSupabaseRetry(attempt)).data as CloudBackupEntry | null;
-  if (entry?.id) mergeFetchedDataIntoCache('backups', [{ ...entry }]);
-  return Date.parse(entry?.timestamp ?? '');
+  const backup = (await withSupabaseRetry(attempt)).data as CloudBackupEntry | null;
+  if (backup?.id) mergeFetchedDataIntoCache('backups', [{ ...backup }]);
+  return Date.parse(backup?.timestamp ?? '');
 }
 
-async function keptVersions(cloudServerId: string): Promise<readonly number[]> {
+/** The times of the cloud versions that have a backup. */
+async function backedUpVersions(cloudServerId: string): Promise<readonly number[]> {
   const client = await requireBackendClient();
   const { data } = await withSupabaseRetry(() =>
     client.from('backups').select('timestamp').eq('server_id', cloudServerId),
@@ -34,14 +37,14 @@ async function keptVersions(cloudServerId: string): Promise<readonly number[]> {
 }
 
 /** Makes sure that a backup of this version exists before it is replaced for all members. */
-export async function keepCloudVersion(
+export async function ensureCloudVersionBackup(
   cloudServerId: string,
   version: number | undefined,
   name = 'Before local changes',
 ): Promise<void> {
-  if ((await keptVersions(cloudServerId)).some((one) => one === version)) return;
-  const kept = await nameCloudVersion(cloudServerId, name);
-  if (kept !== version) throw new FailureError('cloudVersionNotKept');
+  if ((await backedUpVersions(cloudServerId)).some((backup) => backup === version)) return;
+  const backedUp = await backUpCloudVersion(cloudServerId, name);
+  if (backedUp !== version) throw new FailureError('cloudVersionNotKept');
 }
 
 /** Metadata key: versions up to this time that a restore has undone are not offered to members again. */
@@ -76,7 +79,7 @@ export async function forgetUndoneVersion(
 ): Promise<void> {
   const { version } = await note.read();
   if (version === undefined || cloud === undefined || cloud >= version) return;
-  if ((await keptVersions(cloudServerId)).some((one) => one >= version)) return;
+  if ((await backedUpVersions(cloudServerId)).some((backup) => backup >= version)) return;
   if (await isVersionAbandoned(cloudServerId, version)) return;
   await note.update(({ version: _version, files: _files, known: _known, ...stored }) => stored);
 }

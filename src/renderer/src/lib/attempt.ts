@@ -1,5 +1,5 @@
 import type { PlainResult } from '#shared/types/result';
-import { toastFailure } from '../../../lib/failure-text';
+import { toastFailure } from './failure-text';
 
 /** Sends a request to the host, and shows the reason if it fails. Resolves with true on success. */
 export async function attempt(failureTitle: string, ask: () => Promise<PlainResult>): Promise<boolean> {

@@ -1,4 +1,4 @@
-import type { Lookup } from '../../../locales/keys';
+import type { Lookup } from '../locales/keys';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;

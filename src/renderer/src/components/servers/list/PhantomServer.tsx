@@ -2,16 +2,16 @@ import { CloudDownload, Plus, X } from 'lucide-react';
 import { Suspense, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
+import { attempt } from '../../../lib/attempt';
 import { host } from '../../../lib/host';
 import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { ConfirmDialog } from '../../online/shared-world/ConfirmDialog';
+import { type PhantomServerRecord, usePhantomServersStore } from '../../online/shared-world/phantom-servers';
+import { usernameOf } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
-import { attempt } from '../shared/attempt';
-import { ConfirmDialog } from './ConfirmDialog';
-import { type PhantomServerRecord, usePhantomServersStore } from './phantom-servers';
-import { usernameOf } from './useSharedWorld';
 
 /** Loaded later, because it contains large parts of the wizard. */
 const ServerSetupDialog = loadLater(async () => (await import('./ServerSetupDialog')).ServerSetupDialog);

@@ -1,15 +1,15 @@
 import type { Failure } from '#shared/texts/failures';
 import type { ServerEnd } from '#shared/types/contract/servers/live';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useLiveStatus } from '../../../hooks/server-hooks';
-import { isScreenCovered } from '../../../lib/open-layer';
-import { useHostTexts } from '../../../locales/useHostTexts';
-import { useTranslation } from '../../../locales/useTranslation';
-import { useServerStatusStore } from '../../../stores/useServerStatusStore';
-import { useUIStateStore } from '../../../stores/useUIStateStore';
-import { useUnsentPlay } from '../../online/shared-world/unsent-play';
-import { useIsHostedElsewhere } from '../../online/shared-world/useSharedWorld';
-import { formatLastActive } from './last-active';
+import { formatLastActive } from '../lib/last-active';
+import { isScreenCovered } from '../lib/open-layer';
+import { useHostTexts } from '../locales/useHostTexts';
+import { useTranslation } from '../locales/useTranslation';
+import { useUnsentPlay } from '../stores/unsent-play';
+import { useServerStatusStore } from '../stores/useServerStatusStore';
+import { useUIStateStore } from '../stores/useUIStateStore';
+import { useLiveStatus } from './server-hooks';
+import { useIsHostedElsewhere } from './world-hosts';
 
 export interface LastFailure {
   /** A short label: "Crashed". */

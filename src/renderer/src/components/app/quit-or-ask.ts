@@ -1,13 +1,10 @@
 import { openDialog } from '../../lib/dialog-events';
-import { host } from '../../lib/host';
+import { quitApplication } from '../../lib/quit-application';
 import { useServerListStore } from '../../stores/useServerListStore';
 import { unfinishedServers, useServerStartupStore } from '../../stores/useServerStartupStore';
 import { navigateWithDashboardLeaveGuard } from '../../stores/useUIStateStore';
 
-/** Ends the application properly, whatever closing the window is set to do. */
-export const quitApplication = (): void => host().ipc.send('QUIT_DECIDED');
-
-/** The same, but asks first if unsaved changes or unfinished servers would be lost. */
+/** Ends the application, but asks first if unsaved changes or unfinished servers would be lost. */
 export const quitOrAsk = (): Promise<void> =>
   navigateWithDashboardLeaveGuard(() => {
     const { installations } = useServerStartupStore.getState();

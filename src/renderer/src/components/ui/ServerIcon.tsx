@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react';
 import { create } from 'zustand';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useFolderReturns } from '../../../hooks/useFolderReturns';
-import { cx } from '../../../lib/cx';
-import { host } from '../../../lib/host';
-import { useTranslation } from '../../../locales/useTranslation';
-import { Landscape } from './Landscape';
+import { useFolderReturns } from '../../hooks/useFolderReturns';
+import { cx } from '../../lib/cx';
+import { host } from '../../lib/host';
+import { useTranslation } from '../../locales/useTranslation';
+import { Landscape } from './pictures/Landscape';
 
 /** How often the default icon of each server has changed with the season. */
 const useIconChanges = create<Readonly<Record<string, number>>>()(() => ({}));

@@ -8,8 +8,8 @@ import { openServerLinking } from '../../../lib/dialog-events';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { BlockPicture } from '../../ui/pictures/BlockPicture';
-import { useTheme } from '../theme/ThemeProvider';
-import { themeClass } from '../theme/themes';
+import { useTheme } from '../../ui/theme/ThemeProvider';
+import { themeClass } from '../../ui/theme/themes';
 import { twoIslands } from './two-islands';
 
 const tell = (event: AdEventMessage): void => host().ipc.send(IPC_CHANNELS.ENGAGEMENT_AD_EVENT, event);

@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { openDialog } from '../../../lib/dialog-events';
+import { openDialog } from '../lib/dialog-events';
 
 interface Question {
   readonly serverId: string;

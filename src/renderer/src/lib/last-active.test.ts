@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { t, textsReady } from '../../../locales/i18n';
-import type { Lookup } from '../../../locales/keys';
+import { t, textsReady } from '../locales/i18n';
+import type { Lookup } from '../locales/keys';
 import { formatLastActive } from './last-active';
 
 const HOUR = 3_600_000;
