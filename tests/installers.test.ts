@@ -48,9 +48,8 @@ it.runIf(findInstallerMaker())('builds an installer for Windows with only signed
   const launcher = join(application, 'VezorIvarive.exe');
   const library = join(application, 'launcher.dll');
   const uninstaller = signed().at(-2) ?? '';
-  expect(signed().sort()).toEqual(
-    [launcher, library, join(work, 'plugins/nsDialogs.dll'), uninstaller, file].sort(),
-  );
+  const plugins = ['nsDialogs.dll', 'System.dll'].map((name) => join(work, 'plugins', name));
+  expect(signed().sort()).toEqual([launcher, library, ...plugins, uninstaller, file].sort());
 
   // A library that needs another one, as most C++ libraries do.
   const needy = readFileSync(library, 'latin1').replace(/kernel32\.dll/i, 'VCRUNT40.dll');

@@ -57,7 +57,7 @@ async function begin(connection: Connection, { by }: Request): Promise<void> {
 }
 
 /** Returns the reason if the database refuses the request. */
-const send = (connection: Connection, { sql }: Request) =>
+const send = (connection: Connection, { sql }: Request): Promise<string | undefined> =>
   connection.query(sql).then(
     () => undefined,
     (error: Error) => error.message,

@@ -12,6 +12,7 @@ interface JavaWorld {
   readonly version?: string;
   readonly allowCommands?: boolean;
   readonly hardcore?: boolean;
+  readonly difficulty?: number;
 }
 
 type Fields = Readonly<Record<string, NBT['value'][string]>>;
@@ -23,11 +24,12 @@ const text = (value: string) => ({ type: 'string', value }) as const;
 
 /** The uncompressed `level.dat`. */
 export function javaLevel(world: JavaWorld = {}): Buffer {
-  const { gameType = 0, version, allowCommands = false, hardcore } = world;
+  const { gameType = 0, version, allowCommands = false, hardcore, difficulty } = world;
   const data = {
     GameType: int(gameType),
     allowCommands: byte(allowCommands),
     ...(hardcore !== undefined && { hardcore: byte(hardcore) }),
+    ...(difficulty !== undefined && { Difficulty: { type: 'byte', value: difficulty } }),
     ...(version !== undefined && { Version: compound({ Name: text(version), Id: int(3700) }) }),
   } as Fields;
   return nbt.writeUncompressed(compound({ Data: compound(data) }), 'big');

@@ -28,6 +28,7 @@ Var isUpdate
 Var lock
 Var starts
 Var arguments
+Var hasEnded
 
 !insertmacro MUI_PAGE_INSTFILES
 !define MUI_PAGE_CUSTOMFUNCTION_PRE skipWhenUpdating
@@ -40,8 +41,8 @@ Var arguments
 
 LangString notInstalled ${LANG_ENGLISH} "${NAME} was not installed. Close it if it is running, check that the disk has space, and try again."
 LangString notInstalled ${LANG_SPANISH} "${NAME} no se ha instalado. Ciérralo si está abierto, comprueba que hay espacio en el disco e inténtalo de nuevo."
-LangString notRemoved ${LANG_ENGLISH} "${NAME} is running. Close it and try again."
-LangString notRemoved ${LANG_SPANISH} "${NAME} está abierto. Ciérralo e inténtalo de nuevo."
+LangString isRunning ${LANG_ENGLISH} "${NAME} is running. Close it and try again."
+LangString isRunning ${LANG_SPANISH} "${NAME} está abierto. Ciérralo e inténtalo de nuevo."
 
 Function .onInit
   StrCpy $isUpdate 0
@@ -58,6 +59,13 @@ Function .onInit
   StrCpy $1 $0 7
   StrCmp $1 "/UPDATE" 0 +2
   StrCpy $arguments $0 "" 7
+  ; Taken at once, so that the launcher opens nothing that would keep the old files in use.
+  CreateDirectory "$INSTDIR.new"
+  ClearErrors
+  FileOpen $lock "$INSTDIR.lock" w
+  IfErrors 0 +3
+  IfFileExists "$INSTDIR.lock" 0 +2
+  Abort ; another installer is running
 FunctionEnd
 
 ; Renames the folder $R1 to $R2. Windows refuses that while a file in the folder is open: the application may still be
@@ -70,13 +78,26 @@ again:
   IfErrors 0 done
   IntOp $R0 $R0 + 1
   Sleep 500
+  ; Without an update, the application may be running where the user does not see it. The user may open it to close it.
+  StrCmp "$isUpdate $R1" "0 $INSTDIR" 0 wait
+  IntCmp $R0 10 0 again
+  FileClose $lock
+  StrCpy $lock ""
+  Delete "$INSTDIR.lock"
+  MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(isRunning)" /SD IDCANCEL IDCANCEL failed
+  FileOpen $lock "$INSTDIR.lock" w
+  StrCpy $R0 0
+  Goto again
+wait:
   IntCmp $R0 120 0 again
+failed:
   SetErrors
 done:
 FunctionEnd
 
 ; Ends the time in which the launcher leaves the start of the application to this installer.
 Function unlock
+  StrCpy $hasEnded 1
   FileClose $lock
   Delete "$INSTDIR.lock"
   IfFileExists "$INSTDIR.wanted" 0 done
@@ -87,14 +108,29 @@ Function unlock
 done:
 FunctionEnd
 
+; Removes the new files after a failure, and opens the old application again if it was closed for the update.
+Function undo
+  StrCmp $hasEnded 1 done
+  SetOutPath "$TEMP"
+  DeleteRegValue HKCU "${RUN_ONCE}" "${NAME}"
+  RMDir /r "$INSTDIR.new"
+  Call unlock
+  StrCmp $starts 1 0 done
+  Exec '"$INSTDIR\${NAME}.exe" $arguments'
+done:
+FunctionEnd
+
+; A file that cannot be written, as on a full disk, ends the section at once.
+Function .onInstFailed
+  Call undo
+FunctionEnd
+
 Function skipWhenUpdating
   StrCmp $isUpdate 1 0 +2
   Abort
 FunctionEnd
 
 Section
-  CreateDirectory "$INSTDIR.new"
-  FileOpen $lock "$INSTDIR.lock" w
   RMDir /r "$INSTDIR.new"
   SetOutPath "$INSTDIR.new"
   ClearErrors
@@ -121,11 +157,7 @@ place:
   StrCpy $R1 "$INSTDIR.old"
   Call renameFolder
 failed:
-  DeleteRegValue HKCU "${RUN_ONCE}" "${NAME}"
-  RMDir /r "$INSTDIR.new"
-  Call unlock
-  StrCmp $starts 1 0 +2
-  Exec '"$INSTDIR\${NAME}.exe" $arguments'
+  Call undo
   Abort "$(notInstalled)"
 
 placed:
@@ -164,7 +196,7 @@ away:
   IntOp $R0 $R0 + 1
   Sleep 500
   IntCmp $R0 10 0 away
-  Abort "$(notRemoved)"
+  Abort "$(isRunning)"
 gone:
   RMDir /r "$INSTDIR.old"
   Delete "$SMPROGRAMS\${NAME}.lnk"

@@ -33,6 +33,8 @@ Section
   Goto end
 
 start:
+  ; Only the program that the user has opened may allow the window to come to the front.
+  ${call} 'user32::AllowSetForegroundWindow(i -1)'
   ; With the W at their end, because some names without it mean the ANSI functions.
   ${call} 'kernel32::SetEnvironmentVariableW(t "UV_THREADPOOL_SIZE", t "16")'
   ; A sign-in link is longer than the strings of this script can be, so the arguments are copied in memory.

@@ -34,7 +34,7 @@ export async function packWindows({ application, file, makensis, work, args = []
   const plugins = [...stdout.matchAll(/^Processing default plugins: "(.+)[\\/]\*\.dll"/gm)].at(-1)?.[1] ?? '';
   const signedPlugins = join(work, 'plugins');
   mkdirSync(signedPlugins);
-  cpSync(join(plugins, 'nsDialogs.dll'), join(signedPlugins, 'nsDialogs.dll'));
+  for (const name of ['nsDialogs.dll', 'System.dll']) cpSync(join(plugins, name), join(signedPlugins, name));
   cpSync(join(plugins, 'System.dll'), join(application, 'launcher.dll'));
   for (const each of [...findUnsigned(application), ...findUnsigned(signedPlugins)]) await signProgram(each);
 

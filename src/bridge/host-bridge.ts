@@ -94,18 +94,18 @@ function genericCalls({
 
 /** Asks the host once per window; callers during that request share it. */
 function lanAddress(request: HostConnection['request']): HostBridge['getLanIPv4'] {
-  let known: string | null | undefined;
+  let address: string | null | undefined;
   let asking: Promise<string | null> | undefined;
   async function ask(): Promise<string | null> {
     try {
-      known = ((await request('get-lan-ipv4')) as string | null | undefined) ?? null;
-      return known;
+      address = ((await request('get-lan-ipv4')) as string | null | undefined) ?? null;
+      return address;
     } finally {
       asking = undefined;
     }
   }
   return async () => {
-    if (known !== undefined) return known;
+    if (address !== undefined) return address;
     asking ??= ask();
     return asking;
   };

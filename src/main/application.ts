@@ -28,9 +28,13 @@ export function switchValue(argv: readonly string[], name: string): string | und
 
 export const LINK_SCHEME = 'vezorivarive';
 
+/** Whether an argument is a link to the application. Windows also passes on links that begin with capital letters. */
+export const isLink = (argument: string): boolean =>
+  argument.trimStart().toLowerCase().startsWith(`${LINK_SCHEME}:`);
+
 /** Everything after a link is left out, because it may come from the web page that contained the link. */
 export function argumentsOf(commandLine: readonly string[]): readonly string[] {
-  const link = commandLine.findIndex((argument) => argument.startsWith(`${LINK_SCHEME}:`));
+  const link = commandLine.findIndex(isLink);
   return link < 0 ? commandLine : commandLine.slice(0, link + 1);
 }
 

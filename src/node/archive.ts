@@ -45,13 +45,13 @@ export async function extractZip(file: string, folder: string, options: ExtractO
   const files = new ParallelWork();
   const zip = await ZipReader.open(file, { listsUnsafeNames: options.rename !== undefined });
   try {
-    const wanted = new Map<string, () => Promise<void>>(); // the last entry of a repeated name counts
+    const writes = new Map<string, () => Promise<void>>(); // the last entry of a repeated name counts
     for (const entry of zip.entries) {
       const name = options.rename ? options.rename(entry.path) : entry.path;
       if (name === undefined) continue;
       const target = { ...entry, path: entryPath(name) };
       if (!extraction.wants(target)) continue;
-      wanted.set(target.path, async () => {
+      writes.set(target.path, async () => {
         const put = () => extraction.put(target, zip.content(entry), entry.isExecutable);
         const packed = zip.packed(entry);
         if (!packed) return files.begin(put);
@@ -64,7 +64,7 @@ export async function extractZip(file: string, folder: string, options: ExtractO
     }
     // Windows must not have given the name "BACKUP~1.TXT" to another file of the archive before.
     const isLate = ([path]: readonly [string, unknown]) => Number(!path.includes('~'));
-    const inOrder = [...wanted].sort((one, other) => isLate(one) - isLate(other));
+    const inOrder = [...writes].sort((one, other) => isLate(one) - isLate(other));
     const unpack = async () => {
       for (const [, begin] of inOrder) await begin();
     };

@@ -72,8 +72,8 @@ export const isUnfinishedBackup = (name: string): boolean =>
 /** The newest first, without unreadable files. */
 export async function backupsIn(folder: string): Promise<readonly BackupInfo[]> {
   const names = (await readdir(folder)).filter((name) => name.endsWith('.zip') && !isUnfinishedBackup(name));
-  const found = await Promise.all(
+  const backups = await Promise.all(
     names.map((name) => describeBackup(join(folder, name)).catch(() => undefined)),
   );
-  return found.filter((backup) => backup !== undefined).sort((a, b) => b.ts - a.ts);
+  return backups.filter((backup) => backup !== undefined).sort((a, b) => b.ts - a.ts);
 }

@@ -63,12 +63,15 @@ export const connection = (): Connection | undefined => networkContext.getStore(
 
 /** Signals that end the requests of the current operation, besides the signals of its own. */
 export function networkSignals(): readonly AbortSignal[] {
-  const { connection: known, budget } = networkContext.getStore() ?? {};
-  return [known?.signal, budget].filter((signal) => signal !== undefined);
+  const { connection: current, budget } = networkContext.getStore() ?? {};
+  return [current?.signal, budget].filter((signal) => signal !== undefined);
 }
 
-export const runWithConnection = <Value>(known: Connection, work: () => Promise<Value>): Promise<Value> =>
-  networkContext.run({ ...networkContext.getStore(), connection: known }, work);
+export const runWithConnection = <Value>(
+  networkConnection: Connection,
+  work: () => Promise<Value>,
+): Promise<Value> =>
+  networkContext.run({ ...networkContext.getStore(), connection: networkConnection }, work);
 
 /**
  * Limits the total time for all requests, retries and downloads of an operation. Afterwards they all fail at once,

@@ -260,8 +260,10 @@ class Transfer {
     const wrong = [
       ...(this.#received === size ? [] : [`The file has ${this.#received} bytes instead of ${size}`]),
       ...this.#hashes.flatMap(({ algorithm, digest, hash }) => {
-        const found = hash.digest('hex');
-        return found === digest ? [] : [`The file's ${algorithm} is ${found} instead of ${digest}`];
+        const actualDigest = hash.digest('hex');
+        return actualDigest === digest
+          ? []
+          : [`The file's ${algorithm} is ${actualDigest} instead of ${digest}`];
       }),
     ];
     if (wrong.length === 0) return this.#reportProgress();

@@ -133,13 +133,13 @@ require('node:net').createServer((caller) => {
 `;
 
 /**
- * Returns the process id of the keeper that listens on a pipe, or undefined. With `wanted`, also sends that request.
+ * Returns the process id of the keeper that listens on a pipe, or undefined. With `request`, also sends that request.
  */
-export const askKeeper = (pipe: string, wanted?: 'stop'): Promise<number | undefined> =>
+export const askKeeper = (pipe: string, request?: 'stop'): Promise<number | undefined> =>
   new Promise((resolve, reject) => {
     const connection = connect(pipe);
     connection.on('data', (pid) => {
-      connection.end(wanted ?? '');
+      connection.end(request ?? '');
       resolve(Number(pid));
     });
     connection.on('error', (error) => {

@@ -123,12 +123,12 @@ export async function runRequest<Result>(
 const SILENCE_MS = 3000;
 
 async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
-  const known = connection();
-  if (!known) return answer;
-  const connectionCheck = setTimeout(() => void known.check(), SILENCE_MS);
+  const current = connection();
+  if (!current) return answer;
+  const connectionCheck = setTimeout(() => void current.check(), SILENCE_MS);
   try {
     const received = await answer;
-    known.noteResponse();
+    current.noteResponse();
     return received;
   } finally {
     clearTimeout(connectionCheck);

@@ -1,6 +1,8 @@
-import { readdir, stat } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { LoaderType } from '#shared/types/server-record';
+import type { LoaderType, StoredServer } from '#shared/types/server-record';
+import { codeOf } from './errors';
+import { replaceFile } from './safe-file';
 
 export interface InstalledLoader {
   readonly loader: LoaderType;
@@ -27,7 +29,7 @@ async function changedAt(folder: string): Promise<number> {
 
 /** All loaders that are installed in the `libraries` of a server folder, the last installed first. */
 export async function listInstalledLoaders(serverDir: string): Promise<readonly InstalledLoader[]> {
-  const found = PLACES.map(async ([place, loader]) => {
+  const loaders = PLACES.map(async ([place, loader]) => {
     const parent = join(serverDir, 'libraries', place);
     const versions = (await readdir(parent, { withFileTypes: true }).catch(() => [])).filter((entry) =>
       entry.isDirectory(),
@@ -39,7 +41,7 @@ export async function listInstalledLoaders(serverDir: string): Promise<readonly 
       }),
     );
   });
-  return (await Promise.all(found)).flat().toSorted((one, other) => other.at - one.at);
+  return (await Promise.all(loaders)).flat().toSorted((one, other) => other.at - one.at);
 }
 
 /**
@@ -49,4 +51,42 @@ export async function listInstalledLoaders(serverDir: string): Promise<readonly 
 export async function findInstalledLoader(serverDir: string): Promise<InstalledLoader | undefined> {
   const [last] = await listInstalledLoaders(serverDir);
   return last;
+}
+
+/** What the application itself has installed last in a server folder. */
+interface LoaderNote {
+  readonly loader: string;
+  /** The chosen version in the forms in which records name it. */
+  readonly loaderVersions: readonly (string | undefined)[];
+  readonly minecraftVersion: string;
+}
+
+const noteIn = (folder: string) => join(folder, '.vezorivarive', 'loader.json');
+
+export const noteLoader = (folder: string, note: LoaderNote): Promise<void> =>
+  replaceFile(noteIn(folder), JSON.stringify(note));
+
+async function readLoaderNote(folder: string): Promise<Partial<LoaderNote>> {
+  try {
+    return Object(JSON.parse(await readFile(noteIn(folder), 'utf8')));
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT' || error instanceof SyntaxError) return {};
+    throw error;
+  }
+}
+
+/** Whether a server folder has another loader, or the same one for another game, than the server's record names. */
+export async function hasOtherLoader(
+  folder: string,
+  loader: LoaderType,
+  { version, loaderVersion }: Pick<StoredServer, 'version' | 'loaderVersion'>,
+): Promise<boolean> {
+  const { loader: noted, loaderVersions, minecraftVersion } = await readLoaderNote(folder);
+  if (Array.isArray(loaderVersions)) {
+    const isVersion = loaderVersion === undefined || loaderVersions.includes(loaderVersion);
+    return noted !== loader || !isVersion || (version !== undefined && minecraftVersion !== version);
+  }
+  const installed = await findInstalledLoader(folder);
+  if (!installed || loaderVersion === undefined) return false;
+  return installed.loader !== loader || !`-${installed.loaderVersion}`.endsWith(`-${loaderVersion}`);
 }

@@ -206,18 +206,18 @@ async function readDescriptions(
   kind: keyof typeof DESCRIPTIONS,
   remaining: Remaining,
 ): Promise<JarIdentity> {
-  const found: JarIdentity[] = [];
+  const identities: JarIdentity[] = [];
   for (const [path, read] of DESCRIPTIONS[kind]) {
     const entry = zip.entries.find((candidate) => candidate.path.replace(/^\.\//, '') === path);
     if (!entry || entry.size > remaining.text) continue;
     remaining.text -= entry.size;
     try {
-      found.push(await read((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
+      identities.push(await read((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
     } catch {} // another description may be valid
-    if (found.some(({ name }) => name) && found.some(({ version }) => version)) break;
+    if (identities.some(({ name }) => name) && identities.some(({ version }) => version)) break;
   }
-  const named = found.find(({ name }) => name);
-  return { ...named, version: named?.version ?? found.find((one) => one.version)?.version };
+  const named = identities.find(({ name }) => name);
+  return { ...named, version: named?.version ?? identities.find((one) => one.version)?.version };
 }
 
 /** The file name of a jar inside a jar, without loader and version. */
@@ -228,16 +228,16 @@ async function readLibraries(zip: ZipReader, remaining: Remaining): Promise<read
   for (const entry of zip.entries) {
     const fileName = entry.path.endsWith('.jar') ? LIBRARY.exec(basename(entry.path))?.[1] : undefined;
     if (fileName === undefined) continue;
-    let found: readonly string[] = [];
+    let names: readonly string[] = [];
     if (remaining.jars > 0 && entry.size <= remaining.bytes) {
       remaining.jars -= 1;
       remaining.bytes -= entry.size;
-      found = await zip
+      names = await zip
         .read(entry, LARGEST_LIBRARY)
         .then((jar) => readLibrary(jar, remaining))
         .catch(() => []);
     }
-    ids.push(...(found.length > 0 ? found : [fileName]));
+    ids.push(...(names.length > 0 ? names : [fileName]));
   }
   return ids;
 }

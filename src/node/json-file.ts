@@ -108,9 +108,9 @@ export class JsonFile<Value> {
   }
 
   #salvage(text: string): Value | undefined {
-    const found = this.options.salvage?.(text);
+    const salvaged = this.options.salvage?.(text);
     try {
-      return found === undefined ? undefined : this.options.parse(JSON.parse(found));
+      return salvaged === undefined ? undefined : this.options.parse(JSON.parse(salvaged));
     } catch {
       return undefined;
     }

@@ -13,7 +13,12 @@ export type PackScripts = Readonly<Record<string, string>>;
 /** In the folder that the members of a shared world share, because each of them starts the same script. */
 const noteIn = (folder: string) => join(folder, 'vezorivarive', 'start-scripts.json');
 
-async function readNote(folder: string): Promise<PackScripts> {
+interface ScriptNote extends Readonly<Record<string, unknown>> {
+  /** The major version of Java with which a start script has last worked. */
+  readonly java?: number;
+}
+
+async function readNote(folder: string): Promise<ScriptNote> {
   try {
     return Object(JSON.parse(await readFile(noteIn(folder), 'utf8')));
   } catch (error) {
@@ -28,12 +33,23 @@ export const notePackScripts = (folder: string, scripts: PackScripts = {}): Prom
     ? replaceFile(noteIn(folder), JSON.stringify(scripts))
     : rm(noteIn(folder), { force: true });
 
+/** The other members of a shared world need the same Java, which only the script knows. */
+export async function noteJavaOfScript(folder: string, java: number): Promise<void> {
+  const note = await readNote(folder);
+  if (note.java !== java) await replaceFile(noteIn(folder), JSON.stringify({ ...note, java }));
+}
+
+export async function readJavaOfScript(folder: string): Promise<number | undefined> {
+  const { java } = await readNote(folder);
+  return Number.isInteger(java) ? java : undefined;
+}
+
 /** The name of the file that starts the server in a folder; undefined if there is none. */
 export async function findLaunchFileIn(folder: string): Promise<string | undefined> {
   const isCaseSensitive = process.platform === 'linux';
   const nameOf = (name: string) => (isCaseSensitive ? name : name.toLowerCase());
   const names = new Set((await readdir(folder)).map(nameOf));
-  const has = (name: unknown) => typeof name === 'string' && names.has(nameOf(name));
+  const has = (name: unknown): name is string => typeof name === 'string' && names.has(nameOf(name));
   const usual = process.platform === 'win32' ? 'start.bat' : 'start.sh';
   const original = (await readNote(folder))[usual];
   // A file with the original name is newer: the user has unpacked another version of the pack.

@@ -8,8 +8,8 @@ const answers = new Map<string, boolean>();
 function isInstalled(environment: NodeJS.ProcessEnv): boolean {
   const parts = Object.entries(environment).filter(([name]) => /^(?:LANG$|LC_)/.test(name));
   const key = String(parts);
-  const known = answers.get(key);
-  if (known !== undefined) return known;
+  const cachedAnswer = answers.get(key);
+  if (cachedAnswer !== undefined) return cachedAnswer;
   const { stderr } = spawnSync('locale', ['charmap'], { env: environment, encoding: 'utf8', timeout: 2000 });
   const answer = !stderr?.includes('LC_ALL');
   answers.set(key, answer);

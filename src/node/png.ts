@@ -22,24 +22,24 @@ interface Chunks {
 
 function readChunks(file: Buffer): Chunks {
   if (!file.subarray(0, 8).equals(SIGNATURE)) throw new Error('Not a PNG picture');
-  const found = new Map<string, Buffer>();
+  const chunks = new Map<string, Buffer>();
   const data: Buffer[] = [];
   for (let at = 8; at + 12 <= file.length; ) {
     const length = file.readUInt32BE(at);
     const type = file.toString('latin1', at + 4, at + 8);
     const content = file.subarray(at + 8, at + 8 + length);
     if (type === 'IDAT') data.push(content);
-    else found.set(type, content);
+    else chunks.set(type, content);
     if (type === 'IEND') break;
     at += 12 + length;
   }
-  const header = found.get('IHDR');
+  const header = chunks.get('IHDR');
   if (header?.length !== 13) throw new Error('A PNG picture without a header');
   const none = Buffer.alloc(0);
   return {
     header,
-    palette: found.get('PLTE') ?? none,
-    transparency: found.get('tRNS') ?? none,
+    palette: chunks.get('PLTE') ?? none,
+    transparency: chunks.get('tRNS') ?? none,
     data: Buffer.concat(data),
   };
 }

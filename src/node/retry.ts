@@ -124,7 +124,7 @@ const FORBIDDEN = new Set(['EACCES', 'EPERM']);
  */
 function isFinal(error: unknown): boolean {
   const code = codeOf(error) ?? '';
-  // A blocked connection has the same error code but no path, and the user may still allow it in the firewall.
+  // A connection that the firewall blocks has the same code but no path. The user may allow it, so it is tried again.
   const isForbidden = FORBIDDEN.has(code) && typeof (error as { path?: unknown }).path === 'string';
   if (FULL.has(code) || isForbidden || error instanceof TimeoutError) return true;
   return error instanceof Error && error.cause !== undefined && isFinal(error.cause);
@@ -186,11 +186,11 @@ let foundOfflineAt = Number.NEGATIVE_INFINITY;
  */
 export async function withoutWaitingForNetwork<Value>(work: () => Promise<Value>): Promise<Value> {
   const isDoubtful = performance.now() - foundOfflineAt < REMEMBERED_MS;
-  const known = new Connection((timeoutMs) => defaultHealthCheck(undefined, timeoutMs), isDoubtful);
+  const ownConnection = new Connection((timeoutMs) => defaultHealthCheck(undefined, timeoutMs), isDoubtful);
   try {
-    return await runWithConnection(known, work);
+    return await runWithConnection(ownConnection, work);
   } finally {
-    if (known.isOffline) foundOfflineAt = performance.now();
+    if (ownConnection.isOffline) foundOfflineAt = performance.now();
   }
 }
 

@@ -43,14 +43,14 @@ export function parseProcessList(text: string): ListedProcess[] {
 export function findGameStartedBy(processes: readonly ListedProcess[], root: number): number | undefined {
   const seen = new Set([root]);
   let level = [root];
-  let found: number | undefined;
+  let gamePid: number | undefined;
   while (level.length > 0) {
     const next = processes.filter(({ parent, pid }) => level.includes(parent) && !seen.has(pid));
-    found = next.find(({ name }) => /^(?:javaw?|bedrock_server)(?:\.exe)?$/i.test(name))?.pid ?? found;
+    gamePid = next.find(({ name }) => /^(?:javaw?|bedrock_server)(?:\.exe)?$/i.test(name))?.pid ?? gamePid;
     level = next.map(({ pid }) => pid);
     for (const pid of level) seen.add(pid);
   }
-  return found;
+  return gamePid;
 }
 
 const LIST =

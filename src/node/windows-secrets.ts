@@ -37,11 +37,11 @@ function check(result: number): boolean {
 }
 
 export function readSecret(target: string): Buffer | undefined {
-  const found: [bigint | null] = [null];
-  if (!check(functions.read(target, GENERIC, 0, found))) return undefined;
-  const { secret, size } = koffi.decode(found[0], credential);
+  const pointer: [bigint | null] = [null];
+  if (!check(functions.read(target, GENERIC, 0, pointer))) return undefined;
+  const { secret, size } = koffi.decode(pointer[0], credential);
   const content = size > 0 ? Buffer.from(koffi.decode(secret, 'uint8', size)) : Buffer.alloc(0);
-  functions.free(found[0]);
+  functions.free(pointer[0]);
   return content;
 }
 

@@ -180,8 +180,8 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
   const realNames = new Map<string, string>();
 
   async function* blocks() {
-    const found = filesForBackup(serverDir, world, realNames);
-    for await (const file of mapInOrder(found, FILES_AHEAD, (one) => reader.open(one))) {
+    const files = filesForBackup(serverDir, world, realNames);
+    for await (const file of mapInOrder(files, FILES_AHEAD, (one) => reader.open(one))) {
       if (!file) continue;
       for (let at = 0; at === 0 || at < file.size; at += BLOCK_SIZE) yield { file, at };
     }
@@ -229,8 +229,8 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
 async function folderRights(folders: ReadonlyMap<string, string>): Promise<Map<string, number>> {
   const rights = new Map<string, number>();
   for (const [name, path] of folders) {
-    const found = await stat(path).catch(() => undefined); // deleted meanwhile
-    if (found) rights.set(name, found.mode & 0o777);
+    const stats = await stat(path).catch(() => undefined); // deleted meanwhile
+    if (stats) rights.set(name, stats.mode & 0o777);
   }
   return rights;
 }

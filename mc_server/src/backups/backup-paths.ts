@@ -34,7 +34,7 @@ export async function findBackup(
   backupsRoot?: unknown,
 ): Promise<string> {
   const path = checkedBackupPath(serverDir, backupPath, backupsRoot);
-  const found = await withFolderTimeout(dirname(path), () => stat(path), WAKE_MS);
-  if (!found.isFile()) throw new Error(`${path} is no file`);
+  const stats = await withFolderTimeout(dirname(path), () => stat(path), WAKE_MS);
+  if (!stats.isFile()) throw new Error(`${path} is no file`);
   return path;
 }

@@ -34,8 +34,8 @@ export interface FinishedBackup {
 export async function createBackup(request: BackupRequest): Promise<FinishedBackup> {
   const { serverDir } = config();
   const type = request.type === 'automatic' ? 'automatic' : 'manual';
-  const wanted = Number(request.maxBackupsToKeep ?? 5);
-  const keep = Number.isNaN(wanted) ? 5 : Math.max(1, Math.floor(wanted));
+  const limit = Number(request.maxBackupsToKeep ?? 5);
+  const keep = Number.isNaN(limit) ? 5 : Math.max(1, Math.floor(limit));
   const backupsDir = resolveBackupsDir(serverDir, request.backupsRoot);
   return runExclusively(async () => {
     trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });

@@ -91,7 +91,7 @@ export function canBeArchived(path: string): boolean {
 
 /** Whether a restore leaves a path untouched because no backup contains it, such as a plugin's permissions or logs. */
 export function isKeptByRestore(path: string, world: string): boolean {
-  if (path === RESTORED_CONTENT) return false; // each restore brings its own
+  if (path === RESTORED_CONTENT) return false; // each restore writes a new one
   const isAtTop = !path.slice(0, -1).includes('/');
   return isExcludedFromBackups(path, world) && (isAtTop || !isTemporary(path));
 }

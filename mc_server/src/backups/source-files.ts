@@ -98,8 +98,8 @@ async function follow(path: string, { path: above, trail }: Folder) {
     const target = await realpath(path);
     const here = [...trail, await realpath(above)];
     if (here.some((place) => isWithin(place, target))) return NOWHERE; // a circle of links
-    const found = await stat(target);
-    return { isFolder: found.isDirectory(), isFile: found.isFile(), trail: [...here, target] };
+    const stats = await stat(target);
+    return { isFolder: stats.isDirectory(), isFile: stats.isFile(), trail: [...here, target] };
   } catch (error) {
     logWarn('[Backup][mc_server] skipped a broken link:', path, messageOf(error));
     return NOWHERE;

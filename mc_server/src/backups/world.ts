@@ -87,9 +87,9 @@ export function worldOnlyFolders({ path, names }: Archive, world: string): reado
   const hasProgram = ['bedrock_server', 'bedrock_server.exe'].some(has) || findLaunchFile(has, '');
   const hasWorld = [...files].some((name) => name.endsWith('/level.dat'));
   if (hasProgram && hasWorld) return undefined;
-  const found = worldFolders(world).find((folder) => files.has(`${folder}level.dat`));
-  if (!found) throw new FailureError('noBackupOfServer', { file: basename(path), world });
-  return dimensionFolders(found).filter((folder) => [...files].some((name) => name.startsWith(folder)));
+  const worldFolder = worldFolders(world).find((folder) => files.has(`${folder}level.dat`));
+  if (!worldFolder) throw new FailureError('noBackupOfServer', { file: basename(path), world });
+  return dimensionFolders(worldFolder).filter((folder) => [...files].some((name) => name.startsWith(folder)));
 }
 
 /** The paths in a part of the server outside these folders. The part's name is empty or ends with a slash. */

@@ -21,8 +21,8 @@ export async function alignTransport(serverDir: string): Promise<void> {
   await changeServerProperties((text) => {
     const present = parseServerPropertiesRobust(text, 'bedrock');
     const ports = playerPorts(present.properties);
-    const wanted = { transport: 'nethernet', ...(ports && { 'server-udp-ports': ports }) };
-    const changes = Object.entries(wanted).filter(([key, value]) => present.properties[key] !== value);
+    const properties = { transport: 'nethernet', ...(ports && { 'server-udp-ports': ports }) };
+    const changes = Object.entries(properties).filter(([key, value]) => present.properties[key] !== value);
     if (changes.length === 0) return text;
     return serializeServerPropertiesRobust(
       updateServerPropertiesRobust(present, Object.fromEntries(changes)),

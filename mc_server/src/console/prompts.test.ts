@@ -42,6 +42,9 @@ test.each([
   ["Accept the licence? Type 'I agree': ", 'I agree'],
   ['Path: /srv/My server\nAre you sure you want to continue? (Yes/No): ', 'Yes'],
   ['Please answer yes or no.\r\n', 'yes'],
+  ['The server is not installed. Install it now? [Y/n] ', 'Y'],
+  ['Do you agree to the licence? (true/false)\n', 'true'],
+  ['Reset the world? (y/n) ', undefined],
   ['The old world will be deleted.\nType yes to continue: ', undefined],
   ['Downloading yes-more-lamps.jar\n', undefined],
 ])('the answer to %j is %s', (output, word) => {

@@ -38,7 +38,7 @@ const WORD = String.raw`["'\x60]?(yes|true|i agree|agree|accept)\b`;
 /** Questions of start scripts and installers that insist on a word. */
 const ASKS_FOR_WORD = [
   new RegExp(String.raw`\b(?:typ(?:e|ing)|enter|write|answer)\s+(?:in\s+|with\s+)?${WORD}`, 'i'),
-  /[([]\s*(yes)\s*[/|]\s*no\s*[)\]]/i,
+  /[([]\s*(yes|y|true)\s*[/|,]\s*(?:no|n|false)\s*[)\]]/i,
 ];
 /** Only the user may agree to these. */
 const DESTROYS = /\b(?:delet|eras|overwrit|remov|reset|wip)/i;

@@ -141,8 +141,8 @@ async function findContentModVersion({ name, loaders }: Family, gameVersion: str
     game_versions: JSON.stringify([gameVersion]),
     include_changelog: 'false',
   });
-  const found = await requestJson(`${modrinth}/v2/project/${contentModProject}/version?${query}`);
-  const builds = Array.isArray(found) ? (found as readonly Build[]) : [];
+  const answer = await requestJson(`${modrinth}/v2/project/${contentModProject}/version?${query}`);
+  const builds = Array.isArray(answer) ? (answer as readonly Build[]) : [];
   const published = ({ date_published = '' }: Build) => date_published;
   const [build] = builds.toSorted((a, b) => published(b).localeCompare(published(a)));
   const file = build?.files?.find(({ primary }) => primary) ?? build?.files?.[0];

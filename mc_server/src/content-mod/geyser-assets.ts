@@ -74,8 +74,8 @@ export async function syncGeyserAssets(flavour: GeyserFlavour, isEnabled: boolea
   let state = await readState(folder);
   for (const [member, path] of Object.entries(ASSETS) as [keyof typeof ASSETS, string][]) {
     const file = join(folder, path);
-    const known = (await hasContent(file)) ? (state[member] ?? {}) : {};
-    const { changed, ref } = await fetchIfChanged(`${contentDelivery}/${path.split('/')[1]}`, file, known);
+    const recorded = (await hasContent(file)) ? (state[member] ?? {}) : {};
+    const { changed, ref } = await fetchIfChanged(`${contentDelivery}/${path.split('/')[1]}`, file, recorded);
     if (!changed) continue;
     await recordFileWrite({ relPath: `${dataFolder}/${path}` });
     state = { ...state, [member]: ref };

@@ -41,10 +41,10 @@ export async function fetchCurseForgeFile(
       onProgress(stageOf('copiedFile', { name }));
       return path;
     }
-    const found = await findFile(fileId, given, options);
+    const source = await findFile(fileId, given, options);
     onProgress(stageOf('downloadingFile', { name }));
-    const digests = { ...options.digests, ...found.digests };
-    await downloadCurseForgeFile(fileId, found.url, path, onProgress, { ...options, digests });
+    const digests = { ...options.digests, ...source.digests };
+    await downloadCurseForgeFile(fileId, source.url, path, onProgress, { ...options, digests });
     onProgress(stageOf('downloadedFile', { name }));
     return path;
   } catch (error) {
@@ -76,8 +76,8 @@ async function findFile(
 ): Promise<FoundFile> {
   if (!isWebAddress(given)) return lookupCurseForgeFile(fileId, signal);
   if (Object.values(digests ?? {}).some(Boolean)) return { url: given };
-  const known = await lookupCurseForgeFile(fileId, signal).catch(() => undefined);
-  return { ...known, url: given };
+  const record = await lookupCurseForgeFile(fileId, signal).catch(() => undefined);
+  return { ...record, url: given };
 }
 
 async function lookupCurseForgeFile(fileId: number, signal: AbortSignal | undefined): Promise<FoundFile> {

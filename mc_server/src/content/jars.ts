@@ -137,11 +137,11 @@ export const isFormerBuild = (jar: InstalledJar, installed: InstalledJar): boole
  */
 export function olderBuilds(
   installed: InstalledJar,
-  known: readonly InstalledJar[],
+  installedJars: readonly InstalledJar[],
 ): readonly InstalledJar[] {
   const folderOfJar = ({ path }: InstalledJar) => path.split('/', 1)[0];
   const [modId] = installed.modIds ?? [];
-  return known.filter((jar) => {
+  return installedJars.filter((jar) => {
     const isSameFile = jar.path.toLowerCase() === installed.path.toLowerCase();
     const isBuild = isFormerBuild(jar, installed) || (modId !== undefined && jar.modIds?.[0] === modId);
     return !isSameFile && isBuild && folderOfJar(jar) === folderOfJar(installed);

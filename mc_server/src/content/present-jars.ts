@@ -49,7 +49,9 @@ export class PresentJars {
   async isOutdated({ fileName, source = 'modrinth', projectId, versionId }: JarRow): Promise<boolean> {
     const path = `${this.kind.folder}/${fileName}`;
     const project = { source, projectId: String(projectId ?? '') };
-    const jar = this.installed.find((known) => known.path === path && isSameProject(known, project));
+    const jar = this.installed.find(
+      (installed) => installed.path === path && isSameProject(installed, project),
+    );
     const isOther = jar?.versionId !== undefined && Boolean(versionId) && jar.versionId !== String(versionId);
     return isOther && isUntouched(jar);
   }
@@ -68,7 +70,9 @@ export class PresentJars {
     ] as const) {
       for (const present of names.filter((other) => isSameName(other, fileName))) {
         const path = `${this.kind.folder}/${present}`;
-        const isBuild = this.installed.some((known) => known.path === path && isSameProject(known, jar));
+        const isBuild = this.installed.some(
+          (installed) => installed.path === path && isSameProject(installed, jar),
+        );
         const [other] = isBuild ? [] : await readModIds(join(folder, present));
         if (id !== undefined && other !== undefined && !isSameName(id, other)) {
           throw new FailureError('fileNameTaken', { name, file: present, other });
@@ -151,8 +155,8 @@ export class PresentJars {
   }
 
   async #idsOf(name: string): Promise<readonly string[]> {
-    const known = this.#ids.get(name);
-    if (known) return known;
+    const loadedIds = this.#ids.get(name);
+    if (loadedIds) return loadedIds;
     const ids = await readModIds(join(folderOf(this.kind), name));
     this.#ids.set(name, ids);
     return ids;

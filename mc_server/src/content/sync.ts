@@ -66,9 +66,9 @@ export async function syncRequiredMods({
   if (!options.isTrial) await discardList('required-client-mods.json');
   const listed = Array.isArray(given) ? (given as readonly RequiredModRow[]).filter(isRecord) : [];
   // The library always follows the game version, even when the list still names the build for the former one.
-  const known = listed.filter((row) => !isApiOfOtherGame(row, trimmed(options.minecraftVersion)));
-  const api = await findMissingLoaderApi(known, options);
-  const rows = (api ? [...known, api] : known).filter(
+  const fittingRows = listed.filter((row) => !isApiOfOtherGame(row, trimmed(options.minecraftVersion)));
+  const api = await findMissingLoaderApi(fittingRows, options);
+  const rows = (api ? [...fittingRows, api] : fittingRows).filter(
     ({ type, modScope }) => lower(type) === 'mod' && lower(modScope) !== 'client',
   );
   const jars = rows.map((row) => ({
@@ -155,19 +155,19 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
     if (rowsFrom === 'record') await listInstalledJars((jar) => isOfRow(kind, jar, named));
   }
   const present = await PresentJars.read(kind);
-  const wanted = new Map<string, JarRow>();
+  const rowsToInstall = new Map<string, JarRow>();
   for (const row of named) {
     const key = lower(row.fileName);
     if (options.isFetchedElsewhere?.(row)) continue;
     if (row.enabled === false) continue;
     if (present.hasFile(row.fileName) && !(await present.isOutdated(row))) continue;
-    const other = wanted.get(key);
+    const other = rowsToInstall.get(key);
     if (other) {
       if (isOtherProject(row, other)) jars.push({ ...row, failure: nameTaken(row, other) });
-    } else if (!(await present.hasSuitableBuild(row))) wanted.set(key, row);
+    } else if (!(await present.hasSuitableBuild(row))) rowsToInstall.set(key, row);
   }
 
-  for (const row of wanted.values()) {
+  for (const row of rowsToInstall.values()) {
     const source = await findSource(row, options).catch((failure: unknown) => ({ failure }));
     jars.push({ ...row, ...source, fileName: row.fileName });
   }

@@ -16,8 +16,8 @@ const KEYS = [/^(-XX:)[+-](\w+)$/, /^(-XX:)(\w+)=(?:true|false)$/, /^(-D)([^=]+)
 /** Options with the same key set the same thing. Undefined for options that may be repeated. */
 export function jvmArgKey(option: string): string | undefined {
   for (const pattern of KEYS) {
-    const found = pattern.exec(option);
-    if (found) return `${found[1]}${found[2]}`;
+    const match = pattern.exec(option);
+    if (match) return `${match[1]}${match[2]}`;
   }
   return undefined;
 }
@@ -81,11 +81,11 @@ function withBlock(text: string, options: JvmArgOptions): string {
 
 /** Updates the service's part of `user_jvm_args.txt`. The rest of the file is the user's. */
 export async function writeManagedJvmArgsBlock(file: string, options: JvmArgOptions): Promise<void> {
-  const found = await lstat(file).catch((error) => {
+  const stats = await lstat(file).catch((error) => {
     if (codeOf(error) !== 'ENOENT') throw error;
   });
-  if (found?.isSymbolicLink()) throw new Error('Refusing to rewrite a linked JVM argument file');
-  const text = found ? await readGameText(file) : '';
+  if (stats?.isSymbolicLink()) throw new Error('Refusing to rewrite a linked JVM argument file');
+  const text = stats ? await readGameText(file) : '';
   const changed = withBlock(text, options);
   if (changed !== text) await replaceGameText(file, changed);
 }

@@ -20,8 +20,8 @@ async function findWantedVersion(serverDir: string, script: string): Promise<str
 }
 
 /** The folders of Forge's versions begin with the game version. */
-const isVersion = ({ loaderVersion }: InstalledLoader, wanted: string) =>
-  loaderVersion === wanted || loaderVersion.split('-').includes(wanted);
+const isVersion = ({ loaderVersion }: InstalledLoader, version: string) =>
+  loaderVersion === version || loaderVersion.split('-').includes(version);
 
 /** Removes the files that installers store as "artifact/version/artifact-version.jar", and then empty folders. */
 async function removeLibraries(folder: string): Promise<void> {
@@ -53,19 +53,19 @@ const hasArgsFile = async ({ folder }: InstalledLoader): Promise<boolean> =>
 export async function removeOtherLoader(serverDir: string, script: string): Promise<void> {
   const libraries = join(serverDir, 'libraries');
   const text = await readText(join(serverDir, script));
-  const wanted = await findWantedVersion(serverDir, text);
-  if (!wanted || !existsSync(libraries)) return;
-  const found = (await listInstalledLoaders(serverDir)).filter(({ loader }) => loader.endsWith('forge'));
-  const isComplete = await Promise.all(found.map((one) => !text.includes('_args.txt') || hasArgsFile(one)));
-  const installed = found.filter((_, index) => isComplete[index]);
+  const version = await findWantedVersion(serverDir, text);
+  if (!version || !existsSync(libraries)) return;
+  const loaders = (await listInstalledLoaders(serverDir)).filter(({ loader }) => loader.endsWith('forge'));
+  const isComplete = await Promise.all(loaders.map((one) => !text.includes('_args.txt') || hasArgsFile(one)));
+  const installed = loaders.filter((_, index) => isComplete[index]);
   const note = join(serverDir, '.vezorivarive', 'loader-of-script');
-  if (installed.some((loader) => isVersion(loader, wanted))) return rm(note, { force: true });
-  const wasRemoved = (await readText(note)) === wanted;
-  // After a removal, any other loader is the one that the script really installs, and none is a failed installation.
+  if (installed.some((loader) => isVersion(loader, version))) return rm(note, { force: true });
+  const wasRemoved = (await readText(note)) === version;
+  // A loader that the script has installed after a removal stays. Without one, the rest of a failed installation is removed.
   if (wasRemoved === installed.length > 0) return;
-  await replaceFile(note, wanted);
-  for (const { folder } of found) await rm(folder, { recursive: true });
-  await removeScriptsOf(found, serverDir, script);
+  await replaceFile(note, version);
+  for (const { folder } of loaders) await rm(folder, { recursive: true });
+  await removeScriptsOf(loaders, serverDir, script);
   await rm(join(libraries, 'README.txt'), { force: true });
   await removeLibraries(libraries);
 }

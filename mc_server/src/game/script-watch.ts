@@ -160,12 +160,12 @@ export class ScriptWatch {
   /** Resolves when the game has ended, and the script has ended too, had a moment to do so, or starts another game. */
   async gameEnd(script: WatchedScript): Promise<void> {
     const { pid, hasEnded } = script;
-    const known = await this.#endOfGame(script);
+    const earlierJavas = await this.#endOfGame(script);
     // On Windows, a look takes so long that a script could start the game again after the user has stopped it.
     const lastWordsEnd = performance.now() + (onWindows && this.#isStopping ? 0 : REMAINING_OUTPUT_MS);
     while (!hasEnded() && performance.now() < lastWordsEnd) {
       const { javas } = await findScriptProcesses(pid);
-      if (javas.some((java) => !known.has(java))) break;
+      if (javas.some((java) => !earlierJavas.has(java))) break;
       await abortableSleep(WATCH_MS);
     }
     this.#hasEnded = true;
@@ -173,23 +173,23 @@ export class ScriptWatch {
 
   /** Returns the ids of all Java processes until then. */
   async #endOfGame(script: WatchedScript): Promise<ReadonlySet<number>> {
-    const known = new Set<number>();
-    const game = await this.#findGame(script, known);
+    const javas = new Set<number>();
+    const game = await this.#findGame(script, javas);
     if (game) await this.#follow(game, script);
-    return known;
+    return javas;
   }
 
   /**
-   * Waits for the game and adds all Java processes until then to `known`. Returns undefined if the game has ended
+   * Waits for the game and adds all Java processes until then to `earlierJavas`. Returns undefined if the game has ended
    * already, or if the script will not start one.
    */
-  async #findGame(script: WatchedScript, known: Set<number>): Promise<number | undefined> {
+  async #findGame(script: WatchedScript, earlierJavas: Set<number>): Promise<number | undefined> {
     const { pid, hasEnded } = script;
     const answers = new Answers(script);
     while (!(onWindows && hasEnded())) {
       const isOver = hasEnded();
       const { hasGame, javas, idle, others } = await this.look(pid);
-      for (const found of javas) known.add(found);
+      for (const javaPid of javas) earlierJavas.add(javaPid);
       const java = javas.at(-1);
       if (java && hasGame) return java;
       if (java) {
@@ -197,11 +197,11 @@ export class ScriptWatch {
         while (isAlive(java) && !(await this.#hasStarted())) await abortableSleep(WATCH_MS);
         answers.scriptWorks();
       }
-      const isHopeless = this.#failedLaunches > 1 || known.size > MAX_OTHER_JAVAS;
+      const isHopeless = this.#failedLaunches > 1 || earlierJavas.size > MAX_OTHER_JAVAS;
       if (isHopeless && !this.#hasGame) return undefined;
       if (java) continue;
 
-      const gameHasEnded = hasGame && known.size > 0;
+      const gameHasEnded = hasGame && earlierJavas.size > 0;
       const allHaveEnded = isOver && idle + others === 0;
       if (gameHasEnded || allHaveEnded) return undefined;
       // On Windows, other programs of the script are not found.

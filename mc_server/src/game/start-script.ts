@@ -58,10 +58,10 @@ export function quoteScriptArg(argument: string, kind: ScriptKind): string {
 
 /** Whether a text sets one of the required flags to the opposite value. */
 export function hasConflictingXXFlag(text: string, required: readonly string[]): boolean {
-  const wanted = new Map(required.map((option) => [jvmArgKey(option), option]));
+  const requiredOptions = new Map(required.map((option) => [jvmArgKey(option), option]));
   return (text.match(/-XX:[^\s"']*/g) ?? []).some((option) => {
     const key = jvmArgKey(option);
-    return key !== undefined && wanted.has(key) && wanted.get(key) !== option;
+    return key !== undefined && requiredOptions.has(key) && requiredOptions.get(key) !== option;
   });
 }
 

@@ -58,8 +58,8 @@ const authType = (value: 'floodgate' | 'online'): readonly Setting[] => [
 /** Bedrock games connect over TCP, like Java games, so the two cannot share a port. */
 function bedrockPortFor(javaPort: number, present?: unknown): number {
   const { usualPort } = SERVER_KINDS.bedrock;
-  const wanted = Number(present) > 0 ? Number(present) : usualPort;
-  if (wanted !== javaPort) return wanted;
+  const port = Number(present) > 0 ? Number(present) : usualPort;
+  if (port !== javaPort) return port;
   return javaPort === usualPort ? usualPort + 1 : usualPort;
 }
 
@@ -134,7 +134,7 @@ interface ConnectionSettings {
  */
 export async function configureConnections(
   serverType: unknown,
-  { port: wanted, tunnel }: ConnectionSettings,
+  { port: chosenPort, tunnel }: ConnectionSettings,
 ): Promise<number | undefined> {
   const flavour = await detectInstalledGeyser(serverType);
   if (!flavour) return undefined;
@@ -145,7 +145,7 @@ export async function configureConnections(
   const javaPort = await readServerPort();
   // Behind a tunnel, Geyser listens on the default port, whatever the configuration says.
   const kept = tunnel ? undefined : document.getIn(['bedrock', 'port']);
-  const port = bedrockPortFor(javaPort, wanted ?? kept);
+  const port = bedrockPortFor(javaPort, chosenPort ?? kept);
   if (tunnel) await clearStaleProvider(relPath, document, tunnel);
   if (tunnel?.token) await recordTunnel(tunnel.token);
   const connection = tunnel ? tunnelSettings(port, tunnel) : bedrockSettings(port);

@@ -58,8 +58,8 @@ export async function findGeyserJar(flavour: GeyserFlavour, project: Project): P
   const isForFlavour = (name: string) =>
     project === 'viaversion' || marks.some((mark) => name.toLowerCase().includes(mark));
   const folder = folderOf(flavour);
-  const found = (await listJars(folder)).find((name) => isFileOf(project, name) && isForFlavour(name));
-  return found && `${folder}/${found}`;
+  const jarName = (await listJars(folder)).find((name) => isFileOf(project, name) && isForFlavour(name));
+  return jarName && `${folder}/${jarName}`;
 }
 
 /** Other plugins contain these names too, such as those that serve skins to Bedrock players. */

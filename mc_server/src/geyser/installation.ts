@@ -60,12 +60,12 @@ export async function installPlugins(
 
 /** Installs the wanted plugins that a Paper server has neither enabled nor disabled. Returns whether a jar is new. */
 export async function installMissingPlugins(
-  wanted: readonly Project[],
+  projects: readonly Project[],
   gameVersion: string,
   onProgress?: OnStage,
 ): Promise<boolean> {
   const missing: Project[] = [];
-  for (const project of wanted) if (!(await hasPlugin(project))) missing.push(project);
+  for (const project of projects) if (!(await hasPlugin(project))) missing.push(project);
   if (missing.length === 0 || !canHaveGeyser('paper', gameVersion)) return false;
   return installPlugins(missing, gameVersion, onProgress);
 }

@@ -30,8 +30,8 @@ export async function clearStaleProvider(
   { token }: NetherNetTunnel,
 ): Promise<void> {
   const set = (key: string) => String(document.getIn(['bedrock', 'signaling', 'nxs', key]) ?? '').trim();
-  const isOther = (one: string | undefined, wanted: string | undefined) =>
-    Boolean(one && wanted) && one !== wanted;
+  const isOther = (one: string | undefined, other: string | undefined) =>
+    Boolean(one && other) && one !== other;
   const endpoint = services().tunnels.netherNetSignalling;
   if (
     isOther(set('endpoint'), endpoint) ||

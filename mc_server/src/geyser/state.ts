@@ -37,6 +37,6 @@ export async function recordJar(project: Project, jar: Omit<KnownJar, 'updatedAt
 
 /** Records a jar as installed by this application, so that the same plugin from a catalogue can replace it. */
 export async function recordAsInstalled(path: string): Promise<void> {
-  const known = (await readInstalledJars()).find((jar) => jar.path === path);
-  await recordInstalledJars([{ source: 'geyser', ...known, path }]);
+  const record = (await readInstalledJars()).find((jar) => jar.path === path);
+  await recordInstalledJars([{ source: 'geyser', ...record, path }]);
 }

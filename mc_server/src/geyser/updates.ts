@@ -40,16 +40,16 @@ function compareVersions(a?: string, b?: string): number | undefined {
 export function decideJarUpdate(
   local: LocalJar,
   newest: Pick<GeyserBuild, 'version' | 'build'>,
-  known?: KnownJar,
+  recorded?: KnownJar,
 ): 'replace' | 'keep' | 'accept' {
   const age = compareVersions(local.version, newest.version);
   if (age) return age > 0 ? 'keep' : 'replace';
-  if (known?.sha256 && known.sha256 === local.sha256 && known.build !== undefined) {
-    return newest.build > known.build ? 'replace' : 'keep';
+  if (recorded?.sha256 && recorded.sha256 === local.sha256 && recorded.build !== undefined) {
+    return newest.build > recorded.build ? 'replace' : 'keep';
   }
   const [, build] = /[-+.]b(?:uild)?\.?(\d+)/i.exec(local.version ?? '') ?? [];
   if (build && Number(build) >= newest.build) return 'keep';
-  if (known?.sha256 && known.sha256 !== local.sha256) return 'keep';
+  if (recorded?.sha256 && recorded.sha256 !== local.sha256) return 'keep';
   return age === 0 ? 'accept' : 'replace';
 }
 
@@ -64,17 +64,17 @@ async function updateJarIfNewer(
   if (!newest) return false;
   const path = join(config().serverDir, relPath);
   const { version, build } = newest;
-  const known = (await readGeyserState())[project];
+  const recorded = (await readGeyserState())[project];
   const sha256 = await digestOf(path, 'sha256');
   // A mod that was published for another game version is replaced, even by an older build.
-  const isOurMod = flavour !== 'paper' && known?.sha256 !== undefined && known.sha256 === sha256;
+  const isOurMod = flavour !== 'paper' && recorded?.sha256 !== undefined && recorded.sha256 === sha256;
   if (await isDownloaded(path, newest.digests)) {
     if (flavour !== 'paper' && !isOurMod) await recordJar(project, { version, build, sha256 });
     return false;
   }
   const local: LocalJar = { ...(await readJarIdentity(path)), sha256 };
   if (local.name && !isNamedAs(project, local.name)) return false;
-  const verdict = isOurMod ? 'replace' : decideJarUpdate(local, newest, known);
+  const verdict = isOurMod ? 'replace' : decideJarUpdate(local, newest, recorded);
   if (verdict === 'accept') {
     await recordJar(project, { version: local.version ?? version, sha256: local.sha256 });
   }

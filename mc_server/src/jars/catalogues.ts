@@ -96,8 +96,8 @@ const newest = (builds: readonly PaperBuild[]): PaperBuild | undefined =>
   );
 
 /** Returns the requested build. If there is none, the newest stable build, or the newest of all. */
-function chooseBuild(builds: readonly PaperBuild[], wanted: number | undefined): PaperBuild | undefined {
-  const requested = builds.find(({ id }) => id === wanted);
+function chooseBuild(builds: readonly PaperBuild[], buildId: number | undefined): PaperBuild | undefined {
+  const requested = builds.find(({ id }) => id === buildId);
   return requested ?? newest(builds.filter(({ channel }) => isFinishedPaperBuild(channel))) ?? newest(builds);
 }
 

@@ -189,8 +189,8 @@ async function identified(jar: KnownOfJar, file: string): Promise<InstalledJar |
 
 /** Records jars that are in place, and replaces earlier records of the same paths. */
 export async function recordInstalledJars(jars: readonly KnownOfJar[]): Promise<void> {
-  const found = await Promise.all(jars.map((jar) => identified(jar, pathOf(jar))));
-  const jarsToRecord = found.filter((jar) => jar !== undefined);
+  const identifiedJars = await Promise.all(jars.map((jar) => identified(jar, pathOf(jar))));
+  const jarsToRecord = identifiedJars.filter((jar) => jar !== undefined);
   if (jarsToRecord.length > 0) await recordJars(jarsToRecord);
 }
 
@@ -213,12 +213,12 @@ export type FindReplacedJars = (jar: InstalledJar) => Promise<readonly LeavingJa
  * because its mod id is needed later.
  */
 export async function putInstalledJar(
-  known: KnownOfJar,
+  details: KnownOfJar,
   file: string,
   put: () => Promise<void>,
   findReplaced: FindReplacedJars,
 ): Promise<InstalledJar> {
-  const jar = await identified(known, file);
+  const jar = await identified(details, file);
   if (!jar) throw new Error(`${file} cannot be read`);
   const leaving = await findReplaced(jar);
   if (leaving) await changeJar(changeOf(jar, leaving), put);
@@ -234,14 +234,16 @@ const changeOf = (jar: InstalledJar, leaving: readonly LeavingJar[]): JarChange 
 
 /** Records the jars below a folder, and calls `put` to move all of them into place. */
 export async function putInstalledJars(
-  known: readonly KnownOfJar[],
+  jars: readonly KnownOfJar[],
   folder: string,
   put: () => Promise<void>,
   findReplaced: (jar: InstalledJar) => readonly LeavingJar[],
 ): Promise<void> {
   const limit = createLimiter(8); // a pack may contain hundreds of jars
-  const found = await Promise.all(known.map((jar) => limit(() => identified(jar, join(folder, jar.path)))));
-  const changes = found.flatMap((jar) => (jar ? [changeOf(jar, findReplaced(jar))] : []));
+  const identifiedJars = await Promise.all(
+    jars.map((jar) => limit(() => identified(jar, join(folder, jar.path)))),
+  );
+  const changes = identifiedJars.flatMap((jar) => (jar ? [changeOf(jar, findReplaced(jar))] : []));
   const file = await begin(changes);
   try {
     await put();
@@ -252,11 +254,11 @@ export async function putInstalledJars(
 
 /** The existing files of a jar, enabled or disabled. */
 export async function findJars(path: string): Promise<readonly LeavingJar[]> {
-  const found = enabledAndDisabledPaths(path).map(async (place) => ({
+  const digests = enabledAndDisabledPaths(path).map(async (place) => ({
     path: place,
     sha512: await digestOf(pathInServer(place)),
   }));
-  return (await Promise.all(found)).flatMap(({ path, sha512 }) => (sha512 ? [{ path, sha512 }] : []));
+  return (await Promise.all(digests)).flatMap(({ path, sha512 }) => (sha512 ? [{ path, sha512 }] : []));
 }
 
 /** Calls `remove` to delete a jar, and removes its record. */

@@ -5,6 +5,7 @@ import { abortable, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { copyTree } from '#node/folders/copy';
 import { HttpError, requestText } from '#node/http';
+import { noteLoader } from '#node/installed-loader';
 import { makeFolder } from '#node/paths';
 import { reliableRetry } from '#node/retry';
 import { renameWhenFree } from '#node/safe-file';
@@ -79,13 +80,26 @@ export async function installLoader(installation: LoaderInstallation): Promise<I
     await makeFolder(staging);
     const { javaPath } = await managedJavaUpdater.ensureLatest(installation.javaPath, onProgress);
     throwIfAborted(installation.signal);
-    return await install({ ...installation, javaPath, onProgress, staging });
+    const installed = await install({ ...installation, javaPath, onProgress, staging });
+    if (installed.success) await finishInstallation(installation, installed.chosen);
+    return installed;
   } catch (error) {
     console.error('[installLoader] failed:', error);
     return { success: false, message: messageOf(error), cause: error };
   } finally {
     await rm(staging, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
+}
+
+/** Removes the programs of a former loader, which a start would prefer, and notes the new one. */
+async function finishInstallation(
+  { loader, loaderVersion, minecraftVersion, destDir }: LoaderInstallation,
+  chosen: ChosenLoader,
+): Promise<void> {
+  await rm(join(destDir, 'fabric-server-launch.jar'), { force: true });
+  if (loader !== 'quilt') await rm(join(destDir, 'quilt-server-launch.jar'), { force: true });
+  const loaderVersions = [chosen.loaderVersion, loaderVersion];
+  await noteLoader(destDir, { loader, loaderVersions, minecraftVersion });
 }
 
 /** Runs `installLoader` for this service's folder with the versions in the request. */
@@ -161,6 +175,8 @@ async function runJava(name: string, args: readonly string[], cwd: string, work:
   return lastLines;
 }
 
+const SERVER_JAR = 'server.jar';
+
 /** The installers of Forge and NeoForge work alike. */
 async function installForge(work: Work, loader: 'forge' | 'neoforge'): Promise<InstallResult> {
   const { minecraftVersion, destDir, onProgress, signal } = work;
@@ -173,19 +189,19 @@ async function installForge(work: Work, loader: 'forge' | 'neoforge'): Promise<I
   const installer = await fetchInstaller(repository, version, filename, loader, work);
   onProgress(stageOf('runningLoaderInstaller', { loader }));
   await runJava(loader, [installer, '--installServer'], destDir, work);
-  await manageStartScripts(destDir);
-  await renameServerJar(destDir);
+  const isStartedByScript = await manageStartScripts(destDir, version);
+  if (isStartedByScript)
+    await rm(join(destDir, SERVER_JAR), { force: true }); // of an earlier version of the game
+  else await renameServerJar(destDir, version);
   return { success: true, message: 'Installer run completed', chosen: { loaderVersion: version, filename } };
 }
 
 /** Old versions of Forge create a jar with a name of their own and no start script. */
-async function renameServerJar(folder: string): Promise<void> {
-  const names = await readdir(folder);
-  if (names.includes('server.jar') || (await hasLauncherScript(folder))) return;
-  const jar =
-    names.find((name) => /^forge-.*-universal\.jar$/i.test(name)) ??
-    names.find((name) => /^forge-\d+\.\d.*(?<!-installer)\.jar$/i.test(name));
-  if (jar) await renameWhenFree(join(folder, jar), join(folder, 'server.jar'));
+async function renameServerJar(folder: string, version: string): Promise<void> {
+  if (await hasLauncherScript(folder)) return;
+  const jars = (await readdir(folder)).filter((name) => name.startsWith(`forge-${version}`));
+  const jar = jars.find((name) => name.endsWith('.jar') && !name.includes('installer'));
+  if (jar) await renameWhenFree(join(folder, jar), join(folder, SERVER_JAR));
 }
 
 async function installFabric(work: Work): Promise<InstallResult> {

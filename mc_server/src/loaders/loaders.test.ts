@@ -3,6 +3,8 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { failureOf } from '#node/failure';
+import { hasOtherLoader } from '#node/installed-loader';
+import { findLaunchFileIn } from '#node/launch-file';
 import { isAlive } from '#node/processes';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { ZipReader } from '#node/zip-reader';
@@ -202,6 +204,20 @@ describe('a loader', () => {
     const result = await install(loader, options);
     expect(failureOf('cause' in result && result.cause)).toMatchObject({ code: 'downloadIsOther' });
     expect(readdirSync(setup.serverDir)).toEqual([]);
+  });
+
+  test.each([
+    ['fabric', '1.21.1', 'neoforge', '1.21.1', 'run.sh', /^# VezorIvarive/m],
+    ['forge', '1.12.2', 'forge', '1.20.1', 'run.sh', /^# VezorIvarive/m],
+    ['quilt', '1.21.1', 'fabric', '1.21.1', 'server.jar', /fabric 1.21.1 0.18.4$/],
+    ['fabric', '1.21.1', 'forge', '1.12.2', 'server.jar', /from an installer$/],
+  ] as const)('%s for %s is replaced by %s for %s', async (former, itsGame, loader, version, file, text) => {
+    await install(former, { minecraftVersion: itsGame, javaPath: 'java' });
+    expect(await hasOtherLoader(setup.serverDir, loader, { version })).toBe(true);
+    await install(loader, { minecraftVersion: version, javaPath: 'java' });
+    expect(await hasOtherLoader(setup.serverDir, loader, { version })).toBe(false);
+    expect(await findLaunchFileIn(setup.serverDir)).toBe(file);
+    expect(read(file)).toMatch(text);
   });
 
   test("of Quilt is installed with a newer Java than the game's", async () => {

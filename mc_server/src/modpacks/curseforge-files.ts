@@ -85,8 +85,8 @@ export async function batchFetchFileObjects(
 }
 
 const sizeOf = async (path: string): Promise<number> => {
-  const found = await stat(path).catch(() => undefined);
-  return found?.isFile() ? found.size : 0;
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.isFile() ? stats.size : 0;
 };
 
 async function isUsableResolvedUrl(source: string): Promise<boolean> {

@@ -49,8 +49,8 @@ async function installLoaderInto(
     const [oldest = 8] = findJavaCompatibility(minecraftVersion, loader)?.works_with ?? [];
     javaPath = await javaAtLeast(oldest, javaPath, onStage);
   }
-  const wanted = { loader, minecraftVersion, loaderVersion, javaPath };
-  const installed = await installLoader({ ...wanted, destDir: pack, onProgress: onStage, signal });
+  const request = { loader, minecraftVersion, loaderVersion, javaPath };
+  const installed = await installLoader({ ...request, destDir: pack, onProgress: onStage, signal });
   if (installed.success) return installed.chosen.loaderVersion;
   throw new Error(`${loader} installation failed: ${installed.message}`, { cause: installed.cause });
 }
@@ -100,11 +100,11 @@ export const updateFromPack = (archive: string, options: PackFilesOptions): Prom
     const modsInPlace = join(config().serverDir, 'mods');
     const unpacked = await unpackServerPack(archive, scratch, { ...options, modsInPlace });
     const { pack, scripts = {}, dependencies, contents } = unpacked;
-    const found = await findPackProgram(pack, dependencies);
+    const packProgram = await findPackProgram(pack, dependencies);
     await writeEulaFile(pack); // some packs refuse the licence, which the user has accepted
     const jars = await jarsIn(pack);
     const packFiles = await recordPackFiles(pack);
-    const { program, removed } = await prepareLaunch(pack, scripts, found, options);
+    const { program, removed } = await prepareLaunch(pack, scripts, packProgram, options);
     const keepsLaunch = Object.keys(program).length === 0;
     const unneeded = await findUnneededFiles([...packFiles, ...jars], { keepsLaunch });
     await removeKeptFiles(pack);

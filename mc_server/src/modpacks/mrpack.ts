@@ -47,7 +47,7 @@ export async function installMrpack(
   };
   if (!Array.isArray(files) || !files.every((file) => Object(file) === file))
     throw new FailureError('packDamaged');
-  const wanted = files
+  const serverFiles = files
     .filter(({ env }) => env?.server !== 'unsupported')
     .map((file) => ({ ...file, path: entryPath(String(file.path ?? '')) }));
   await mkdir(targetDir, { recursive: true });
@@ -55,7 +55,7 @@ export async function installMrpack(
   const signals = AbortSignal.any([failed.signal, ...(signal ? [signal] : [])]);
   const limit = createLimiter(FILES_AT_ONCE);
   await Promise.allSettled(
-    wanted.map((file) =>
+    serverFiles.map((file) =>
       limit(async () => {
         throwIfAborted(signals);
         onFile(basename(file.path));

@@ -20,8 +20,8 @@ export function loaderVersionOf(
   return ids.find((id) => id.startsWith(`${loader}-`))?.slice(loader.length + 1);
 }
 
-const known = (found: LoaderOfScript): LoaderOfScript =>
-  Object.fromEntries(Object.entries(found).filter(([, value]) => value));
+const withoutBlanks = (loader: LoaderOfScript): LoaderOfScript =>
+  Object.fromEntries(Object.entries(loader).filter(([, value]) => value));
 
 /** Longer scripts contain an archive. */
 const LONGEST_SCRIPT = 256 * 1024;
@@ -30,12 +30,12 @@ const LONGEST_SCRIPT = 256 * 1024;
 async function readScripts(root: string): Promise<LoaderOfScript> {
   const names = (await readdir(root)).filter((name) => /\.(?:sh|bat|ps1)$|^variables\.txt$/i.test(name));
   const isSettings = (name: string) => Number(/\.txt$/i.test(name));
-  let found: LoaderOfScript = {};
+  let loader: LoaderOfScript = {};
   for (const name of names.sort((one, other) => isSettings(one) - isSettings(other))) {
     if ((await stat(join(root, name))).size > LONGEST_SCRIPT) continue;
-    found = { ...found, ...known(readVariables(await readGameText(join(root, name)))) };
+    loader = { ...loader, ...withoutBlanks(readVariables(await readGameText(join(root, name)))) };
   }
-  return found;
+  return loader;
 }
 
 /** The game and the loader that an unpacked pack names. The version of Forge begins with that of the game. */
@@ -45,8 +45,8 @@ export async function findPackProgram(root: string, dependencies: PackDependenci
   const listed = LOADERS.find((one) => loaderVersionOf(one, dependencies, undefined)) ?? loaderAmong(named);
   const { minecraft } = dependencies;
   const program: LoaderOfScript = {
-    ...known(findLoaderFile((await readdir(root)).join('\n'))),
-    ...known({
+    ...withoutBlanks(findLoaderFile((await readdir(root)).join('\n'))),
+    ...withoutBlanks({
       minecraftVersion: typeof minecraft === 'string' ? minecraft : mcVersion,
       loader: listed,
       loaderVersion: loaderVersionOf(listed, dependencies, manifest),

@@ -97,9 +97,9 @@ export async function unpackServerPack(
     await removeUnwantedFiles(workspace);
     return { pack: workspace, dependencies };
   }
-  const { root, ...found } = await prepareCurseForgeServerPack(archive, workspace, options);
+  const { root, ...details } = await prepareCurseForgeServerPack(archive, workspace, options);
   await removeUnwantedFiles(root);
-  return { ...found, pack: root, dependencies: {} };
+  return { ...details, pack: root, dependencies: {} };
 }
 
 /** Keeps the user's worlds, and the properties if the request says so, when the pack is copied. */
@@ -127,10 +127,6 @@ async function installLoaderFor(
   signal: AbortSignal,
 ): Promise<void> {
   if (!loader) throw new Error('The modpack brings no server, and no mod loader was chosen for it');
-  // These launchers do not work without the game's jar, but a start would prefer them to the new installation.
-  for (const name of ['fabric-server-launch.jar', 'quilt-server-launch.jar']) {
-    await rm(join(serverDir, name), { force: true });
-  }
   onStage(stageOf('installingLoader', { loader }));
   const installed = await installRequestedLoader(loader, request, onStage, signal);
   if (installed.success) return;

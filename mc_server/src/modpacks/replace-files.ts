@@ -58,7 +58,7 @@ export async function replaceFiles(pack: string, removed: readonly string[]): Pr
   try {
     for (const path of replaced) await moveJarFile(join(serverDir, path), join(oldFiles(), path));
     await moveInto(pack, serverDir);
-    await rm(noteOfUpdate()); // from here on, the new files count
+    await rm(noteOfUpdate()); // from here on, a crash no longer restores the old files
   } catch (error) {
     await putBack(added);
     throw error;

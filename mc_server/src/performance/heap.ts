@@ -39,9 +39,9 @@ const { O_RDONLY, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
 export function readOwnFile(path: string): Buffer | undefined {
   const file = openSync(path, O_RDONLY | O_NONBLOCK | O_NOFOLLOW);
   try {
-    const found = fstatSync(file);
-    const isOwn = process.getuid === undefined || found.uid === process.getuid();
-    return found.isFile() && isOwn ? readFileSync(file) : undefined; // fast, because the file is small and in memory
+    const stats = fstatSync(file);
+    const isOwn = process.getuid === undefined || stats.uid === process.getuid();
+    return stats.isFile() && isOwn ? readFileSync(file) : undefined; // fast, because the file is small and in memory
   } finally {
     closeSync(file);
   }

@@ -205,10 +205,10 @@ const isBannedForTime = async (name: string): Promise<boolean> =>
 async function takeOffList(file: ListFile, name: string, isBedrock: boolean): Promise<void> {
   const idOf = ({ uuid, xuid }: PlayerRow) => (isBedrock ? xuid : uuid);
   const cached = (await readJsonList('usercache.json')).filter(idOf);
-  const known = cached.filter((row) => sameName(row.name, name)).map(idOf);
-  const others = known.length > 0 ? cached.map(idOf) : []; // they had this name before
+  const ids = cached.filter((row) => sameName(row.name, name)).map(idOf);
+  const others = ids.length > 0 ? cached.map(idOf) : []; // they had this name before
   const isSamePlayer = (row: PlayerRow) =>
-    known.includes(idOf(row)) ||
+    ids.includes(idOf(row)) ||
     row.xuid === name || // the window shows the id of a Bedrock player whose name is unknown
     (sameName(row.name, name) && !others.includes(idOf(row)));
   await removeFromList(file, (row) => isSamePlayer(row) && isOnList(file, row));

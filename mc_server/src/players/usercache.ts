@@ -9,8 +9,8 @@ const WEEK_MS = 7 * 86_400_000;
 
 async function hasGeyser(folder: string): Promise<boolean> {
   const jars = ['Geyser-Spigot.jar', 'Floodgate-Spigot.jar'];
-  const found = await Promise.all(jars.map((jar) => exists(join(folder, 'plugins', jar))));
-  return found.every(Boolean);
+  const isPresent = await Promise.all(jars.map((jar) => exists(join(folder, 'plugins', jar))));
+  return isPresent.every(Boolean);
 }
 
 /**

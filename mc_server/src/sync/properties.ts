@@ -35,8 +35,8 @@ function withWordsOf({ serverType, version }: Required<GameOfServer>, text: stri
   if (editionOf(serverType) === 'bedrock') return text;
   const words = Object.entries(parseServerPropertiesRobust(text).properties)
     .map(([key, value]) => [key, String(value), valueForGame(key, String(value), version)] as const)
-    .filter(([, present, wanted]) => present !== wanted);
-  return withProperties(text, Object.fromEntries(words.map(([key, , wanted]) => [key, wanted])));
+    .filter(([, present, value]) => present !== value);
+  return withProperties(text, Object.fromEntries(words.map(([key, , value]) => [key, value])));
 }
 
 /**
@@ -66,17 +66,19 @@ export async function applyPropertyFields(
 ): Promise<readonly string[]> {
   if (request.skipServerProperties === true) return [];
   const { serverType, version } = game;
-  const wanted = SERVER_PROPERTY_FIELDS.flatMap(([field, key]): readonly (readonly [string, string])[] => {
-    const value = request[field];
-    if (value === undefined || value === null || typeof value === 'object') return [];
-    return [[key, valueForGame(key, String(FLAGS.includes(field) ? Boolean(value) : value), version)]];
-  });
+  const changedFields = SERVER_PROPERTY_FIELDS.flatMap(
+    ([field, key]): readonly (readonly [string, string])[] => {
+      const value = request[field];
+      if (value === undefined || value === null || typeof value === 'object') return [];
+      return [[key, valueForGame(key, String(FLAGS.includes(field) ? Boolean(value) : value), version)]];
+    },
+  );
   const read = (text: string) => parsePropertiesText(text, serverType);
-  const wantedValues = read(withProperties('', Object.fromEntries(wanted), serverType));
+  const wantedValues = read(withProperties('', Object.fromEntries(changedFields), serverType));
   let changes: Readonly<Record<string, string>> = {};
   await changeServerProperties((text) => {
     const present = read(text);
-    changes = Object.fromEntries(wanted.filter(([key]) => present.get(key) !== wantedValues.get(key)));
+    changes = Object.fromEntries(changedFields.filter(([key]) => present.get(key) !== wantedValues.get(key)));
     if (Object.keys(changes).length === 0) return convertForGame(game, text);
     const changed = withProperties(text, changes, serverType);
     return convertForGame(game, text === '' ? `${changed.trimStart()}\n` : changed);

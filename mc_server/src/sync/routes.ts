@@ -7,7 +7,7 @@ import { changesPrograms, findMissingMods, syncConfig } from './sync-config';
 /** A start and a synchronisation that changes programs wait for each other. */
 export function registerSyncRoute(app: FastifyInstance): void {
   route(app, 'POST /sync-config', async ({ body }, reply) => {
-    const sync = () => withoutWaitingForNetwork(() => syncConfig(body)); // a start follows, with or without network
+    const sync = () => withoutWaitingForNetwork(() => syncConfig(body)); // the server starts afterwards, even without a network
     const result = await (changesPrograms(body) ? serializeLifecycle(sync) : sync());
     const severe = result.failures.find(({ step }) => step === 'properties' || step === 'geyser');
     return severe ? reply.code(500).send({ error: severe.message, ...result }) : result;

@@ -153,15 +153,15 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     return (await updateServerJar(update, { onStage: showStage })).updated;
   });
   const geyserUpdated = await run('geyser', isFull && managesGeyser, false, async () => {
-    const wanted = serverKindOf(serverType)?.content === 'plugins' ? bedrockPluginsOf(request) : [];
+    const plugins = serverKindOf(serverType)?.content === 'plugins' ? bedrockPluginsOf(request) : [];
     const isNew = !existsSync(join(config().serverDir, configPathOf('paper')));
-    if (wanted.includes('geyser') && isNew) {
+    if (plugins.includes('geyser') && isNew) {
       const port = request.port || (await readServerPort());
       await withoutBudget(() => installPaperGeyserAndFloodgate(port, version, showStage));
       return true;
     }
     const isUpdated = await updateInstalledGeyser(serverType, version);
-    return (await withoutBudget(() => installMissingPlugins(wanted, version, showStage))) || isUpdated;
+    return (await withoutBudget(() => installMissingPlugins(plugins, version, showStage))) || isUpdated;
   });
   const requiredJarModsSynced = await run('requiredMods', isFull, false, async () => {
     return (await syncRequiredMods({ ...requiredModsOf(request), onProgress: showStage })).changed;

@@ -63,17 +63,17 @@ export class ConsoleWatch {
   }
 
   /** Returns the first message that matches, including earlier ones. */
-  async until(wanted: RegExp | ServerStatusEvent['status']): Promise<ConsoleMessage> {
+  async until(sign: RegExp | ServerStatusEvent['status']): Promise<ConsoleMessage> {
     const fits = (message: ConsoleMessage) =>
       message.type === 'console'
-        ? wanted instanceof RegExp && wanted.test(message.line)
-        : message.type === 'server_status' && message.status === wanted;
+        ? sign instanceof RegExp && sign.test(message.line)
+        : message.type === 'server_status' && message.status === sign;
     for (let seen = 0; ; ) {
       for (; seen < this.messages.length; seen++) {
         const message = this.messages[seen];
         if (message && fits(message)) return message;
       }
-      if (this.socket.readyState !== WebSocket.OPEN) throw new Error(`The console ended before ${wanted}`);
+      if (this.socket.readyState !== WebSocket.OPEN) throw new Error(`The console ended before ${sign}`);
       await this.change();
     }
   }

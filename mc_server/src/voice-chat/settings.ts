@@ -38,8 +38,8 @@ async function isInstalled(): Promise<boolean> {
 export async function readVoiceChatPlace(): Promise<{ readonly port?: number; readonly voiceHost?: string }> {
   if (!(await isInstalled())) return {};
   const texts = await Promise.all(TOP_FOLDERS.map((folder) => read(pathIn(folder))));
-  const text = texts.find((found) => found !== undefined);
-  const settings = parsePropertiesText(text ?? '');
+  const candidate = texts.find((candidate) => candidate !== undefined);
+  const settings = parsePropertiesText(candidate ?? '');
   const port = Number(settings.get('port') ?? USUAL_PORT);
   return { port: port > 0 ? port : undefined, voiceHost: settings.get('voice_host') || undefined };
 }

@@ -19,8 +19,8 @@ async function stateOf(folders: readonly string[]): Promise<string> {
     for await (const { name, kind } of walkTree(folder, () => false)) {
       if (kind !== 'file') continue;
       const path = join(folder, name);
-      const found = await lstatIfExists(path);
-      files.push(`${path} ${found?.size} ${found?.mtimeMs}`);
+      const stats = await lstatIfExists(path);
+      files.push(`${path} ${stats?.size} ${stats?.mtimeMs}`);
     }
   }
   return files.sort().join('\n');

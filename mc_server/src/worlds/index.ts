@@ -39,8 +39,8 @@ interface ImportedWorld {
 }
 
 async function isFolder(path: string): Promise<boolean> {
-  const found = await stat(path).catch(() => undefined);
-  return found?.isDirectory() === true;
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.isDirectory() === true;
 }
 
 /**
@@ -48,9 +48,9 @@ async function isFolder(path: string): Promise<boolean> {
  * could copy any folder of the user into the server.
  */
 async function isOwnFolder(path: string): Promise<boolean> {
-  const found = await lstat(path).catch(() => undefined);
-  if (found?.isSymbolicLink()) console.warn(`[Worlds] ${path} is a link and is not copied`);
-  return found?.isDirectory() === true;
+  const stats = await lstat(path).catch(() => undefined);
+  if (stats?.isSymbolicLink()) console.warn(`[Worlds] ${path} is a link and is not copied`);
+  return stats?.isDirectory() === true;
 }
 
 /** Without these files the game would create a new world. */

@@ -12,7 +12,9 @@ it('finds the deep link on a command line', () => {
 });
 
 it('obeys no switches that a link has brought', () => {
-  expect(argumentsOf(['--hidden', LINK, '--user-data=C:\\Elsewhere'])).toEqual(['--hidden', LINK]);
+  // Windows opens links whatever the case of their scheme.
+  for (const link of [LINK, 'VezorIvarive:x', ' vezorivarive:x'])
+    expect(argumentsOf(['--hidden', link, '--user-data=C:\\Elsewhere'])).toEqual(['--hidden', link]);
   expect(argumentsOf(['--hidden', '--user-data=C:\\Own'])).toEqual(['--hidden', '--user-data=C:\\Own']);
 });
 

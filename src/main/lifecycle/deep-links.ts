@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { LINK_SCHEME } from '../application';
+import { isLink, LINK_SCHEME } from '../application';
 import { sendToWindow } from '../channels';
 import type { ShellWindow } from '../shell';
 
 /** The first link of our scheme on a command line. */
 export function extractDeepLinkFromArgv(argv: readonly string[] | undefined): string | undefined {
-  return argv?.find((argument) => typeof argument === 'string' && argument.startsWith(`${LINK_SCHEME}:`));
+  return argv?.find((argument) => typeof argument === 'string' && isLink(argument));
 }
 
 /** Some systems deliver one click twice within a moment. */

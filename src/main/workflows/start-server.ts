@@ -37,6 +37,7 @@ import {
   reportStage,
   type StartReason,
   saveGameVersion,
+  saveJavaOfScript,
   saveLoader,
   saveStart,
   sendGreeting,
@@ -221,6 +222,7 @@ export const serverIsOnline: readonly Step<Run>[] = [
   { name: 'forget last end', run: ({ serverId }) => forgetServerEnd(serverId), mode: 'background' },
   { name: 'save game version', run: saveGameVersion, limitMs: 2000 },
   { name: 'save loader', run: saveLoader, after: ['save game version'], limitMs: 10_000 },
+  { name: 'save Java of start script', run: saveJavaOfScript, mode: 'background', limitMs: 30_000 },
   {
     name: 'save start',
     run: saveStart,

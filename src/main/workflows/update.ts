@@ -54,14 +54,14 @@ function startArguments(): readonly string[] {
 }
 
 export const updateParts = ({ quit }: Host): UpdaterParts => {
-  let wanted: readonly string[] = [];
+  let savedArguments: readonly string[] = [];
   return {
     workflow: updateWorkflow,
     wouldInterrupt,
     quit: () => {
-      wanted = startArguments(); // read now, because the window is gone when the arguments are needed
+      savedArguments = startArguments(); // read now, because the window is gone when the arguments are needed
       quit();
     },
-    startArguments: () => wanted,
+    startArguments: () => savedArguments,
   };
 };

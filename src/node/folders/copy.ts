@@ -57,8 +57,8 @@ export async function copyTree(source: string, target: string, options: CopyOpti
 }
 
 async function idOf(folder: string): Promise<string | undefined> {
-  const found = await lstatExactly(folder).catch(() => undefined);
-  return found && `${found.dev}-${found.ino}`;
+  const stats = await lstatExactly(folder).catch(() => undefined);
+  return stats && `${stats.dev}-${stats.ino}`;
 }
 
 class TreeCopy {
@@ -81,9 +81,9 @@ class TreeCopy {
   /** `trail` contains the copied folder and the targets of all links on the path. */
   async #folder(from: string, to: string, trail: readonly string[]): Promise<void> {
     if (from === trail.at(-1)) this.#sources.set(from, await idOf(from));
-    const found = await this.#unlessDeleted(from, trail, () => Promise.all([stat(from), readdir(from)]));
-    if (!found) return;
-    const [{ mode, atimeMs, mtimeMs }, entries] = found;
+    const contents = await this.#unlessDeleted(from, trail, () => Promise.all([stat(from), readdir(from)]));
+    if (!contents) return;
+    const [{ mode, atimeMs, mtimeMs }, entries] = contents;
     const isNew = await mkdir(to, { mode: 0o700 }).then(
       () => true,
       async (error) => {
@@ -140,8 +140,8 @@ class TreeCopy {
     const { outerLinks = 'leave out' } = this.options;
     const text = await this.#unlessDeleted(from, trail, () => readlink(from));
     if (text === undefined) return;
-    const found = await realpath(from).catch(() => undefined);
-    const place = found ?? resolve(dirname(from), text);
+    const target = await realpath(from).catch(() => undefined);
+    const place = target ?? resolve(dirname(from), text);
     if (isWithin(place, this.root) && isWithin(from, this.root)) {
       return symlink(relative(dirname(from), place) || '.', to, 'junction');
     }
@@ -149,7 +149,7 @@ class TreeCopy {
       console.warn(`[Files] ${from} is a link to another folder and is not copied`);
       return;
     }
-    if (outerLinks === 'keep' || !found) return symlink(isAbsolute(text) ? text : place, to, 'junction');
+    if (outerLinks === 'keep' || !target) return symlink(isAbsolute(text) ? text : place, to, 'junction');
     if (trail.some((above) => isWithin(above, place))) return; // a circle of links
     const kind = await stat(place);
     if (kind.isDirectory()) await this.#folder(place, to, [...trail, place]);

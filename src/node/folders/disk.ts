@@ -26,8 +26,8 @@ function textOf(bytes: Buffer): string {
 export async function readdir(folder: string): Promise<readonly Dirent[]> {
   const entries = await files.readdir(onDisk(folder), { withFileTypes: true });
   if (!entries.some(({ name }) => name.includes('\ufffd'))) return entries;
-  const found = await files.readdir(onDisk(folder), { withFileTypes: true, encoding: 'buffer' });
-  return found.map((entry) => Object.assign(entry as unknown as Dirent, { name: textOf(entry.name) }));
+  const dirents = await files.readdir(onDisk(folder), { withFileTypes: true, encoding: 'buffer' });
+  return dirents.map((entry) => Object.assign(entry as unknown as Dirent, { name: textOf(entry.name) }));
 }
 
 export const readlink = async (path: string): Promise<string> =>

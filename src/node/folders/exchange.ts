@@ -232,9 +232,9 @@ class FolderExchange {
   async #putBack(): Promise<void> {
     this.#isSettled = false;
     if (await isThere(this.live)) {
-      const found = `${this.old}-found`;
-      await renameWithBackoff(this.live, found);
-      console.error('[Files] A new folder was created meanwhile and renamed to', found);
+      const aside = `${this.old}-found`;
+      await renameWithBackoff(this.live, aside);
+      console.error('[Files] A new folder was created meanwhile and renamed to', aside);
     }
     try {
       await renameWithBackoff(this.old, this.live);
@@ -353,14 +353,14 @@ async function readNote(path: string): Promise<Note | undefined> {
 }
 
 async function notesIn(place: string): Promise<readonly (Note & { readonly id: number })[]> {
-  const found = await Promise.all(
+  const notes = await Promise.all(
     (await readdir(place)).map(async (name) => {
       const [, id, writer] = NOTE.exec(name) ?? [];
       const note = id && !writer ? await readNote(join(place, name)) : undefined;
       return note ? [{ ...note, id: Number(id) }] : [];
     }),
   );
-  return found.flat();
+  return notes.flat();
 }
 
 /** The folders in this place with a running or interrupted exchange. */

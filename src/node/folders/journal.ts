@@ -34,10 +34,10 @@ const MARK = '.vezorivarive-work.json';
  */
 export async function readWorkMark(folder: string): Promise<WorkMark | undefined> {
   const path = join(folder, MARK);
-  const found = await lstat(path).catch((error) => {
+  const stats = await lstat(path).catch((error) => {
     if (!['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) throw error;
   });
-  if (!found?.isFile()) return undefined;
+  if (!stats?.isFile()) return undefined;
   const text = await readFile(path, 'utf8');
   try {
     const { work, from } = JSON.parse(text);
@@ -81,11 +81,11 @@ const isSameDir = (path: string, other: string): boolean => {
 
 /** Deletes a folder. Its mark is deleted last, so that an interrupted deletion can be recognised. */
 export async function removeFolder(folder: string): Promise<void> {
-  const found = await lstat(folder).catch((error) => {
+  const stats = await lstat(folder).catch((error) => {
     if (codeOf(error) !== 'ENOENT') throw error;
   });
-  if (!found) return;
-  if (!found.isDirectory()) return rm(folder); // a link; its target belongs to the user
+  if (!stats) return;
+  if (!stats.isDirectory()) return rm(folder); // a link; its target belongs to the user
   await makeWritable(folder);
   for (const name of await readdir(folder)) if (name !== MARK) await removeTree(join(folder, name));
   await unmark(folder);
@@ -197,8 +197,8 @@ export class FolderJournal {
   async finishCreations(owned: Folders): Promise<void> {
     for (const folder of await this.folders()) {
       if (!owned.some((other) => isSameDir(other, folder))) continue;
-      const found = await withFolderTimeout(folder, () => readWorkMark(folder));
-      if (!found || found.work === 'creation') await this.finish(folder);
+      const workMark = await withFolderTimeout(folder, () => readWorkMark(folder));
+      if (!workMark || workMark.work === 'creation') await this.finish(folder);
     }
   }
 
@@ -231,10 +231,10 @@ export class FolderJournal {
     owned: readonly (string | undefined)[],
     endWorkers: SettleOptions['endWorkers'],
   ): Promise<void> {
-    const found = await readWorkMark(folder);
+    const workMark = await readWorkMark(folder);
     const place = await canonicalPath(folder);
     if (owned.includes(place)) return this.finish(folder);
-    const from = found?.from;
+    const from = workMark?.from;
     if (from !== undefined && owned.includes(await canonicalPath(from))) {
       if (await isThere(from)) {
         await endWorkers(from);
@@ -242,13 +242,13 @@ export class FolderJournal {
       }
       return this.renameBack(from, folder);
     }
-    const known = owned.filter((other) => other !== undefined);
+    const folders = owned.filter((other) => other !== undefined);
     // Another path of this folder may lead through the drive that does not respond.
-    if (known.length < owned.length) throw new Error('the folder of a server does not respond');
+    if (folders.length < owned.length) throw new Error('the folder of a server does not respond');
     if (from !== undefined) return this.finish(folder);
     if (!(await exists(dirname(folder)))) return; // on a disconnected drive
-    if (known.some((other) => isWithin(other, place))) return this.forget(folder); // servers use folders inside this one
-    if (found) await endWorkers(folder);
+    if (folders.some((other) => isWithin(other, place))) return this.forget(folder); // servers use folders inside this one
+    if (workMark) await endWorkers(folder);
     await this.discard(folder);
   }
 

@@ -13,7 +13,7 @@ async function directTargetOf(path: string, text: string): Promise<string> {
 
 async function replaceLink(path: string, text: string): Promise<void> {
   const leadsToFile = await stat(path).then(
-    (found) => found.isFile(),
+    (stats) => stats.isFile(),
     () => false,
   );
   const aside = join(dirname(path), '.vezorivarive-link');

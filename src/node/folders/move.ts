@@ -13,8 +13,8 @@ const COPY_INSTEAD = new Set(['EXDEV', 'EPERM', 'EACCES', 'EBUSY', 'ENOSPC', 'ED
 
 /** Identifies a folder independently of the spelling of its path. Undefined when it does not exist. */
 async function identityOf(path: string): Promise<string | undefined> {
-  const found = await stat(path, { bigint: true }).catch(() => undefined);
-  return found && `${found.dev}:${found.ino}`;
+  const stats = await stat(path, { bigint: true }).catch(() => undefined);
+  return stats && `${stats.dev}:${stats.ino}`;
 }
 
 export const missingSourceError = (folder: string): Error =>

@@ -15,10 +15,10 @@ const removeWithRetries = (path: string) =>
 
 /** Deletes a file or a whole folder, even if it is write-protected. */
 export async function removeTree(path: string): Promise<void> {
-  const found = await lstat(path).catch((error) => {
+  const stats = await lstat(path).catch((error) => {
     if (codeOf(error) !== 'ENOENT') throw error;
   });
-  if (!found?.isDirectory()) return removeWithRetries(path);
+  if (!stats?.isDirectory()) return removeWithRetries(path);
   const folders: string[] = [];
   const files = new ParallelWork();
   const entriesOf = async (folder: string) => {

@@ -181,12 +181,12 @@ async function replaceFromSource(
   linkedFolder?: string,
 ): Promise<void> {
   const path = join(target, name);
-  const wanted = join(source, name);
+  const sourcePath = join(source, name);
   const exists = await isThere(path);
-  if (exists && (await isSameFile(path, wanted))) return;
+  if (exists && (await isSameFile(path, sourcePath))) return;
   const aside = join(dirname(path), '.vezorivarive-restoring');
   await rm(aside, { force: true });
-  await linkOrCopy(wanted, aside);
+  await linkOrCopy(sourcePath, aside);
   try {
     await renameWhenFree(onDisk(aside), onDisk(path));
   } catch (error) {

@@ -80,13 +80,13 @@ export interface InstalledJava {
 
 /** All managed runtimes that can be started. */
 export async function listInstalledJavas(root: string): Promise<InstalledJava[]> {
-  const found: InstalledJava[] = [];
+  const javas: InstalledJava[] = [];
   for (const name of await runtimeFolders(root)) {
     const path = javaBinaryIn(join(root, name));
     const version = path && (await readJavaVersion(path).catch(() => undefined));
-    if (path && version) found.push({ version, path });
+    if (path && version) javas.push({ version, path });
   }
-  return found;
+  return javas;
 }
 
 /** The major version of a managed runtime by the path of its executable; undefined for all other paths. */

@@ -78,9 +78,9 @@ async function ownerOf(lock: string): Promise<ProcessMark | undefined> {
 }
 
 async function stateOf(lock: string): Promise<'released' | 'held' | 'silent' | 'abandoned'> {
-  const found = await stat(lock).catch(() => undefined);
-  if (!found) return 'released';
-  const age = Date.now() - found.mtimeMs;
+  const stats = await stat(lock).catch(() => undefined);
+  if (!stats) return 'released';
+  const age = Date.now() - stats.mtimeMs;
   const owner = await ownerOf(lock);
   if (owner === undefined) return age > SILENT_MS ? 'abandoned' : 'held';
   if (age > ABANDONED_MS || !(await isRunning(owner))) return 'abandoned';

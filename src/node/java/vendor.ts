@@ -91,21 +91,21 @@ export async function fetchLatestTemurinRelease(
 
 type Wanted = Pick<TemurinRelease, 'major' | 'architecture' | 'os'>;
 
-function checkRelease(entry: CatalogueEntry | null | undefined, wanted: Wanted): TemurinRelease {
+function checkRelease(entry: CatalogueEntry | null | undefined, request: Wanted): TemurinRelease {
   const { binary, version: versions, release_name: releaseName } = entry ?? {};
   const { name: archiveName, link: downloadUrl, checksum, signature_link } = binary?.package ?? {};
   const version = versions?.openjdk_version ?? versions?.semver;
   const signatureUrl = signature_link ?? `${downloadUrl}.sig`;
   const isValid =
-    versions?.major === wanted.major &&
-    binary?.architecture === wanted.architecture &&
-    binary.os === wanted.os &&
+    versions?.major === request.major &&
+    binary?.architecture === request.architecture &&
+    binary.os === request.os &&
     binary.image_type === 'jdk' &&
     binary.jvm_impl === 'hotspot';
   if (
     !isValid ||
     typeof version !== 'string' ||
-    javaMajorOf(version) !== wanted.major ||
+    javaMajorOf(version) !== request.major ||
     typeof releaseName !== 'string' ||
     typeof checksum !== 'string' ||
     !/^[0-9a-f]{64}$/i.test(checksum) ||
@@ -118,7 +118,7 @@ function checkRelease(entry: CatalogueEntry | null | undefined, wanted: Wanted):
   }
   for (const url of [downloadUrl, signatureUrl]) assertTrustedJavaUrl(new URL(url));
   const file = { checksum: checksum.toLowerCase(), downloadUrl, signatureUrl, archiveName };
-  return { ...wanted, version, releaseName, ...file };
+  return { ...request, version, releaseName, ...file };
 }
 
 /**
@@ -156,8 +156,8 @@ export async function installTemurinRelease(
 /** The executable of an unpacked runtime. Throws when it differs from the release's record. */
 async function checkedJavaIn(folder: string, { version, architecture }: TemurinRelease): Promise<string> {
   const javaPath = javaBinaryIn(folder);
-  const found = javaPath && (await inspectJavaRuntime(javaPath));
-  if (!found || found.architecture !== architecture || compareJavaVersions(found.version, version) !== 0) {
+  const java = javaPath && (await inspectJavaRuntime(javaPath));
+  if (!java || java.architecture !== architecture || compareJavaVersions(java.version, version) !== 0) {
     throw new Error('Downloaded Java does not match the requested release');
   }
   return javaPath;

@@ -198,9 +198,9 @@ export const fileOfCurseForge = (file: CfMappedFile): ContentFile => ({
  * Loaders whose files a given loader can run, the best first. Quilt runs Fabric's mods, and Purpur is based on Paper.
  */
 export function loadersFor(loader: string | undefined): readonly string[] {
-  const wanted = loader?.trim().toLowerCase() ?? '';
-  if (wanted === '' || wanted === 'any') return [];
-  return { quilt: ['quilt', 'fabric'], purpur: ['paper'] }[wanted] ?? [wanted];
+  const name = loader?.trim().toLowerCase() ?? '';
+  if (name === '' || name === 'any') return [];
+  return { quilt: ['quilt', 'fabric'], purpur: ['paper'] }[name] ?? [name];
 }
 
 /** Whether a game version is older than all mod loaders except Forge. */
@@ -212,11 +212,11 @@ function fitsLoader(
   gameVersions: readonly string[],
   loader: string | undefined,
 ): boolean {
-  const wanted = loadersFor(loader);
-  if (wanted.length === 0) return true;
-  if (loaders.length > 0) return wanted.some((one) => loaders.includes(one));
-  const isForMods = MOD_LOADERS.some((one) => wanted.includes(one));
-  return !isForMods || (wanted.includes('forge') && gameVersions.some(hasOnlyForge));
+  const fittingLoaders = loadersFor(loader);
+  if (fittingLoaders.length === 0) return true;
+  if (loaders.length > 0) return fittingLoaders.some((one) => loaders.includes(one));
+  const isForMods = MOD_LOADERS.some((one) => fittingLoaders.includes(one));
+  return !isForMods || (fittingLoaders.includes('forge') && gameVersions.some(hasOnlyForge));
 }
 
 /** Whether a file's metadata matches a server. */

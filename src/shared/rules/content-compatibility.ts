@@ -33,8 +33,10 @@ const partsOf = (version: string): readonly number[] | undefined =>
 export function mcVersionStringsCompatible(locked: string, candidate: string): boolean {
   const [one, other] = [locked.trim(), candidate.trim()];
   if (!one || !other || one === other) return true;
-  const [wanted, given] = [partsOf(one), partsOf(other)];
-  return wanted !== undefined && given !== undefined && wanted.every((part, index) => part === given[index]);
+  const [expected, given] = [partsOf(one), partsOf(other)];
+  return (
+    expected !== undefined && given !== undefined && expected.every((part, index) => part === given[index])
+  );
 }
 
 /** Whether the tags contain this version or another one of its line. */
@@ -73,9 +75,11 @@ export function versionsAllowedBy(config: WizardConfig): VersionFilter {
 
 /** Finds a version in a list: the version itself, or the newest one of its line. */
 export const resolveMinecraftIdToProviderVersionList = (
-  wanted: string,
+  gameVersion: string,
   listed: readonly string[],
 ): string | undefined =>
-  listed.includes(wanted)
-    ? wanted
-    : listed.filter((version) => mcVersionStringsCompatible(wanted, version)).sort(compareNewestFirst)[0];
+  listed.includes(gameVersion)
+    ? gameVersion
+    : listed
+        .filter((version) => mcVersionStringsCompatible(gameVersion, version))
+        .sort(compareNewestFirst)[0];

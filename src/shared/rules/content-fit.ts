@@ -33,22 +33,22 @@ function sidesOf({ fileName = '', displayName = '', gameVersions = [] }: Partial
     : (['server', 'client'] as const).filter((side) => SIDE_WORDS[side].test(names));
 }
 
-function serves(file: Partial<CfFileRecord>, wanted: ContentSide): boolean {
+function serves(file: Partial<CfFileRecord>, side: ContentSide): boolean {
   const sides = sidesOf(file);
-  return sides.length === 0 || sides.includes(wanted);
+  return sides.length === 0 || sides.includes(side);
 }
 
 /** Whether a project has a file for a side. Projects without known files are included. */
 export function cfProjectMatchesSide(
   { latestFiles = [], latestFilesIndexes = [] }: CfProjectRow,
-  wanted: ContentSide,
+  side: ContentSide,
 ): boolean {
-  const known = new Set(latestFiles.map(({ id }) => id));
+  const latestIds = new Set(latestFiles.map(({ id }) => id));
   const named = latestFilesIndexes
-    .filter(({ fileId }) => !known.has(fileId))
+    .filter(({ fileId }) => !latestIds.has(fileId))
     .map(({ filename }) => ({ fileName: filename }));
   const files = [...latestFiles, ...named];
-  return files.length === 0 || files.some((file) => serves(file, wanted));
+  return files.length === 0 || files.some((file) => serves(file, side));
 }
 
 /** Whether one of a project's newest files matches a server. */

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ServerRecord } from '../types/server-record';
-import { isGeyserServer } from './crossplay';
+import { hasGeyser, isGeyserServer } from './crossplay';
 
 const record = (fields: object) => ({ id: 'a', serverType: 'paper', ...fields }) as ServerRecord;
 
@@ -13,4 +13,10 @@ it.each([
   ['a Bedrock server', { serverType: 'bedrock', selectedPlugins: [{ slug: 'geyser' }] }, false],
 ])('recognises Geyser in %s', (_, fields, expected) => {
   expect(isGeyserServer(record(fields))).toBe(expected);
+});
+
+it('does not take Floodgate alone for an installed Geyser', () => {
+  const mods = (...names: readonly string[]) =>
+    record({ serverType: 'fabric', required_mods: names.map((slug) => ({ slug })) });
+  expect([mods('floodgate'), mods('floodgate', 'geyser')].map(hasGeyser)).toEqual([false, true]);
 });

@@ -23,11 +23,17 @@ const serverJsonImpliesGeyserCrossplayIntent = ({
 export const isGeyserServer = (server: Content & Pick<ServerRecord, 'id' | 'serverType'>): boolean =>
   !isBedrockServer(server) && serverJsonImpliesGeyserCrossplayIntent(server);
 
-/** Whether the user has switched Geyser off. It stays among the server's mods or plugins. */
-export function isGeyserSwitchedOff({ required_mods = [], selectedPlugins = [] }: Content): boolean {
-  const rows = [...required_mods, ...selectedPlugins].filter(
+const geyserRowsOf = ({ required_mods = [], selectedPlugins = [] }: Content) =>
+  [...required_mods, ...selectedPlugins].filter(
     ({ slug, projectId, fileName }) => geyserPluginOf({ slug, projectId, fileName }) === 'geyser',
   );
+
+/** Whether Geyser itself is among the server's mods or plugins, enabled or disabled. Floodgate alone is not enough. */
+export const hasGeyser = (server: Content): boolean => geyserRowsOf(server).length > 0;
+
+/** Whether the user has switched Geyser off. It stays among the server's mods or plugins. */
+export function isGeyserSwitchedOff(server: Content): boolean {
+  const rows = geyserRowsOf(server);
   return rows.length > 0 && rows.every(({ enabled }) => enabled === false);
 }
 

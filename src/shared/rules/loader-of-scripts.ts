@@ -41,8 +41,8 @@ const gameOfNeoForge = (version: string): string | undefined =>
 export function readVariables(content: string): LoaderOfScript {
   const value = (name: string) => {
     const form = String.raw`^[ \t]*(?:(?:export|set)[ \t]+)?["']?${name}[ \t]*[=:][ \t]*["']?([^"'\r\n]*)`;
-    const found = new RegExp(form, 'im').exec(content)?.[1]?.trim();
-    return found && /^[\w.+-]+$/.test(found) ? found : undefined;
+    const text = new RegExp(form, 'im').exec(content)?.[1]?.trim();
+    return text && /^[\w.+-]+$/.test(text) ? text : undefined;
   };
   const file = findLoaderFile(content);
   const named = LOADERS.map((loader) => ({ loader, version: value(`${loader}(?:_?loader)?_?version`) }));

@@ -9,8 +9,8 @@ export type SavedLengths = ReadonlyMap<string, number>;
  * save.
  */
 export function savedLength(name: string, lengths: SavedLengths = new Map()): number | undefined {
-  const known = lengths.get(name);
-  if (known !== undefined) return known;
+  const length = lengths.get(name);
+  if (length !== undefined) return length;
   const [database] = /^worlds\/[^/]+\/db\//.exec(name) ?? [];
   return database && lengths.has(`${database}CURRENT`) ? undefined : Number.POSITIVE_INFINITY;
 }

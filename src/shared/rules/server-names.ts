@@ -14,9 +14,10 @@ const comparable = (name: string): string => normalizeServerName(name).toLowerCa
 
 /** Whether a server other than the excluded one has this name. An empty name is always free. */
 export function isServerNameDuplicate(name: string, servers: readonly Named[], excludeId?: string): boolean {
-  const wanted = comparable(name);
+  const comparableName = comparable(name);
   return (
-    wanted !== '' && servers.some((server) => server.id !== excludeId && comparable(server.name) === wanted)
+    comparableName !== '' &&
+    servers.some((server) => server.id !== excludeId && comparable(server.name) === comparableName)
   );
 }
 

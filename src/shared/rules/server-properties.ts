@@ -78,10 +78,10 @@ export function propertiesTextFor(server: GameOfServer, text: string, present = 
   const isUniform = !text.includes('\r'); // text fields of the window use only "\n"
   const whole = isUniform && lineBreak ? text.replaceAll('\n', lineBreak) : text;
   if (!readsOnlyCharacterCodes(server)) return whole;
-  const known = new Set(parseServerPropertiesRobust(present).lines.map(({ original }) => original));
+  const presentLines = new Set(parseServerPropertiesRobust(present).lines.map(({ original }) => original));
   const written = parseServerPropertiesRobust(whole);
   const lines = written.lines.map((line) =>
-    line.type !== 'property' || known.has(line.original)
+    line.type !== 'property' || presentLines.has(line.original)
       ? line
       : { ...line, original: withCharacterCodes(line.original) },
   );
@@ -226,16 +226,16 @@ export function updateServerPropertiesRobust(
   { lines, serverType }: ParsedServerProperties,
   updates: Readonly<Record<string, PropertyValue>>,
 ): ParsedServerProperties {
-  const wanted = new Map(Object.entries(updates));
-  const found = new Set<string>();
+  const newValues = new Map(Object.entries(updates));
+  const presentKeys = new Set<string>();
   const changed = lines.map((line) => {
-    const value = line.type === 'property' ? wanted.get(line.key) : undefined;
+    const value = line.type === 'property' ? newValues.get(line.key) : undefined;
     if (line.type !== 'property' || value === undefined) return line;
-    found.add(line.key);
+    presentKeys.add(line.key);
     return hasValue(line, value) ? line : propertyLine(line.key, value, serverType, line);
   });
-  const added = [...wanted].flatMap(([key, value]) =>
-    found.has(key) ? [] : propertyLine(key, value, serverType),
+  const added = [...newValues].flatMap(([key, value]) =>
+    presentKeys.has(key) ? [] : propertyLine(key, value, serverType),
   );
   return parsed([...changed, ...added], serverType);
 }
@@ -278,8 +278,8 @@ function cleanFolderName(name: string): string {
  */
 export function levelNameOf({ lines }: ParsedServerProperties): string {
   // Some old files have the second name.
-  for (const wanted of ['level-name', 'LevelName']) {
-    const line = lines.findLast((candidate) => candidate.type === 'property' && candidate.key === wanted);
+  for (const key of ['level-name', 'LevelName']) {
+    const line = lines.findLast((candidate) => candidate.type === 'property' && candidate.key === key);
     if (line?.type === 'property' && line.text.trim()) return cleanFolderName(line.text.trim());
   }
   return 'world';

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import type { RequiredModRow, StoredServer } from '../types/server-record';
-import { hasVoiceChat, haystackImpliesSimpleVoiceChat, isVoiceChatListedForPlayers } from './voice-chat';
+import {
+  hasVoiceChat,
+  hasVoiceChatItself,
+  haystackImpliesSimpleVoiceChat,
+  isVoiceChatListedForPlayers,
+} from './voice-chat';
 
 test.each([
   ['simple-voice-chat', true],
@@ -27,4 +32,13 @@ test.each([
   };
   const server: StoredServer = { id: 'one', name: 'one', required_mods: [{ ...mod, modScope }] };
   expect([hasVoiceChat(server), isVoiceChatListedForPlayers(server)]).toEqual(expected);
+});
+
+test.each([
+  [{ source: 'modrinth', name: 'Simple Voice Chat' }, true],
+  [{ source: 'custom', name: 'voicechat-bukkit-2.6' }, true],
+  [{ source: 'modrinth', name: 'Simple Voice Chat Discord Bridge', slug: 'voicechat-discord' }, false],
+])('an add-on is not the voice chat itself: %j', (row, isItself) => {
+  const mod = { type: 'mod', id: 'x', fileName: 'voicechat.jar', ...row } as RequiredModRow;
+  expect(hasVoiceChatItself({ id: 'one', name: 'one', required_mods: [mod] })).toBe(isItself);
 });

@@ -208,6 +208,8 @@ export const FAILURES = {
   packDamaged:
     'The modpack file appears to be corrupted. This usually means the download is still in progress or was interrupted.',
   packOfOtherKind: 'Unsupported file type. Please upload a .zip or .mrpack file.',
+  packOfOtherArchive:
+    'This is a {{kind}} archive with another ending. Unpack it, and pack its contents as a .zip file.',
   packNotAZip: 'File must be a .zip archive.',
   packWithoutIndex: 'Not a valid .mrpack file: missing modrinth.index.json',
   packWithoutServer:

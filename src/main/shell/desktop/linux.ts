@@ -18,9 +18,9 @@ export function createLinuxDesktop(): Desktop {
   const notifications = new Notifications(session);
 
   /** Uses the desktop's own dialog if there is one, or else a dialog program. */
-  const chooseFiles = async (wanted: FileDialogOptions) => {
+  const chooseFiles = async (request: FileDialogOptions) => {
     // No dialog on Linux offers files and folders together, so a folder is chosen.
-    const options: FileDialogOptions = { ...wanted, kind: wanted.kind === 'file' ? 'file' : 'folder' };
+    const options: FileDialogOptions = { ...request, kind: request.kind === 'file' ? 'file' : 'folder' };
     const bus = await session.get().catch(() => undefined);
     if (bus && (await portalSupports(bus, options))) return chooseWithPortal(bus, options);
     return showFirst(fileDialogs(options), end.signal);

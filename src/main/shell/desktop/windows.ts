@@ -36,8 +36,9 @@ export function createWindowsDesktop(helper = windowsHelper): Desktop {
       // `href` contains no spaces or quotes, so the handler receives it unchanged.
       const args = ['url.dll,FileProtocolHandler', new URL(url).href];
       const rundll = systemProgram('System32', 'rundll32.exe');
-      // The browser's window appears in the same way as this process's window.
-      await runProgram(rundll, args, { hasWindow: true }).catch((error) => {
+      // The browser's window appears in the same way as this process's window. The browser also works in the same folder:
+      // in that of the application, it would keep updates from replacing it.
+      await runProgram(rundll, args, { hasWindow: true, cwd: systemProgram() }).catch((error) => {
         // The original error contains the address, which must not be logged because it may sign its reader in.
         throw new Error(messageOf(error));
       });
@@ -51,6 +52,7 @@ export function createWindowsDesktop(helper = windowsHelper): Desktop {
         windowsVerbatimArguments: true,
         stdio: 'ignore',
         hasWindow: true,
+        cwd: systemProgram(),
       });
       await once(explorer, 'spawn');
       explorer.unref();

@@ -187,7 +187,7 @@ export function desktopFunctionsOf(
         unheard?.();
       });
       return helper.listen('power', ({ state }) => {
-        const event = POWER_EVENTS.find((known) => known === state);
+        const event = POWER_EVENTS.find((name) => name === state);
         if (event) listener(event);
       });
     },

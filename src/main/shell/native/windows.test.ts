@@ -110,6 +110,8 @@ test('opens links and folders, and reports a missing folder', async () => {
       ['explorer.exe', `"${join(setup.dir, 'System32')}"`],
     ]);
   });
+  // Programs that stay open must not keep the application's folder in use, which an update replaces.
+  expect((await setup.log()).map(({ folder }) => folder)).toEqual([setup.dir, setup.dir]);
 });
 
 test('applies clicks to the menu that the user saw', async () => {

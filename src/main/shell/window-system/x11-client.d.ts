@@ -87,7 +87,7 @@ declare module 'x11' {
 
   export interface XResources {
     QueryClientIds(
-      wanted: readonly { readonly client: number; readonly mask: number }[],
+      specs: readonly { readonly client: number; readonly mask: number }[],
       answer: Answer<readonly { readonly value: readonly number[] }[]>,
     ): void;
   }

@@ -61,16 +61,16 @@ export class XConnection {
 
   /** The process id of a window's program, if it runs on this computer. */
   async pidOf(window: number): Promise<number | undefined> {
-    const wanted = [{ client: window, mask: PROCESS }];
+    const specs = [{ client: window, mask: PROCESS }];
     const ids = await this.ask<readonly { readonly value: readonly number[] }[]>((answer) =>
-      this.resources.QueryClientIds(wanted, answer),
+      this.resources.QueryClientIds(specs, answer),
     );
     return ids?.[0]?.value[0];
   }
 
   async atom(name: string): Promise<number> {
-    const known = this.#atoms.get(name);
-    if (known !== undefined) return known;
+    const cachedAtom = this.#atoms.get(name);
+    if (cachedAtom !== undefined) return cachedAtom;
     const atom = (await this.ask<number>((answer) => this.client.InternAtom(false, name, answer))) ?? 0;
     this.#atoms.set(name, atom);
     return atom;

@@ -164,10 +164,10 @@ class X11Window implements NativeWindow {
     const { x, id } = this;
     const icon = this.#icon;
     const atom = await x.atom('_NET_WM_ICON');
-    const found = await x.ask<{ readonly bytesAfter: number }>((answer) =>
+    const property = await x.ask<{ readonly bytesAfter: number }>((answer) =>
       x.client.GetProperty(0, id, atom, 0, 0, 0, answer),
     );
-    if (icon && found && found.bytesAfter !== icon.length) {
+    if (icon && property && property.bytesAfter !== icon.length) {
       await x.setNumbers(id, '_NET_WM_ICON', 'CARDINAL', icon);
     }
   }

@@ -84,31 +84,31 @@ function confinementOf(program: string, exists: Machine['exists']): 'snap' | 'fl
 
 /** The browsers that can show the window, best first: the one in the user's setting, or all installed ones. */
 export function findBrowsers({ platform, env, exists }: Machine): readonly string[] {
-  const wanted = env[SETTING];
-  if (wanted) {
-    if (exists(wanted)) return [wanted];
-    throw new Error(`${SETTING} names ${wanted}, which does not exist.`);
+  const chosenPath = env[SETTING];
+  if (chosenPath) {
+    if (exists(chosenPath)) return [chosenPath];
+    throw new Error(`${SETTING} names ${chosenPath}, which does not exist.`);
   }
-  const found = [...new Set(candidates(platform, env))].filter(exists);
-  if (found.length > 0) {
+  const browsers = [...new Set(candidates(platform, env))].filter(exists);
+  if (browsers.length > 0) {
     const isConfined = (program: string) => Number(Boolean(confinementOf(program, exists)));
-    return found.toSorted((a, b) => isConfined(a) - isConfined(b));
+    return browsers.toSorted((a, b) => isConfined(a) - isConfined(b));
   }
   throw new Error(`No browser was found to show the window with. ${ANOTHER_BROWSER}`);
 }
 
 /**
- * The folder for the browser's profile: `wanted`, unless the browser's package may write only to its own
+ * The folder for the browser's profile: `profileDir`, unless the browser's package may write only to its own
  * folder. The name then contains a hash of the user-data folder.
  */
 export function profileDirOf(
   program: string,
-  wanted: string,
+  profileDir: string,
   { env, exists }: Omit<Machine, 'platform'>,
 ): string {
   const confinement = confinementOf(program, exists);
-  if (!confinement || !env.HOME) return wanted;
-  const name = `vezorivarive-${createHash('sha256').update(wanted).digest('hex').slice(0, 12)}`;
+  if (!confinement || !env.HOME) return profileDir;
+  const name = `vezorivarive-${createHash('sha256').update(profileDir).digest('hex').slice(0, 12)}`;
   return confinement === 'snap'
     ? posix.join(env.HOME, 'snap', 'chromium', 'common', name)
     : posix.join(env.HOME, '.var', 'app', posix.basename(program), 'data', name);

@@ -69,8 +69,8 @@ export class Screen {
   async windowOf(browser: Browser, page: Promise<OpenedPage>, title: string): Promise<NativeWindow> {
     if (this.display === 'none') return headlessWindow;
     try {
-      const found = await (await this.#windows())?.find(browser.pid, title);
-      if (found) return found;
+      const nativeWindow = await (await this.#windows())?.find(browser.pid, title);
+      if (nativeWindow) return nativeWindow;
     } catch (error) {
       console.warn('[Window] Could not find the window, so hiding it only minimises it:', messageOf(error));
     }

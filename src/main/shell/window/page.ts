@@ -263,11 +263,11 @@ export class Page {
       void this.session.send('Runtime.releaseObject', { objectId }).catch(() => {});
       return path;
     });
-    const found = await Promise.allSettled(paths);
+    const results = await Promise.allSettled(paths);
     await this.#call(
       'receivePaths',
       question,
-      found.map((each) => (each.status === 'fulfilled' ? each.value : '')),
+      results.map((each) => (each.status === 'fulfilled' ? each.value : '')),
     );
   }
 

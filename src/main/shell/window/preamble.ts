@@ -111,10 +111,10 @@ function preamble(
       const messages: readonly ToPage[] = parse(text);
       for (let at = 0; at < messages.length; at += 1) listener(messages[at] as ToPage);
     },
-    receivePaths(question, found) {
+    receivePaths(question, filePaths) {
       const answer = questions[question];
       delete questions[question];
-      answer?.(found);
+      answer?.(filePaths);
     },
     copy: (text) => apply(writeText, clipboard, [text]) as Promise<void>,
   };
@@ -141,8 +141,8 @@ function preamble(
     event.stopImmediatePropagation();
     const values: unknown[] = [secret, ++lastQuestion];
     for (let at = 0; at < files.length; at += 1) values[at + 2] = files[at];
-    questions[lastQuestion] = (found) => {
-      for (let at = 0; at < found.length; at += 1) apply(set, paths, [values[at + 2], found[at]]);
+    questions[lastQuestion] = (filePaths) => {
+      for (let at = 0; at < filePaths.length; at += 1) apply(set, paths, [values[at + 2], filePaths[at]]);
       repeat();
     };
     apply(debug, undefined, values);

@@ -74,16 +74,16 @@ const titleOf = (window: number): string => {
 
 export function findWindow(process: number, title: string): number | null {
   const family = familyOf(process);
-  let found: number | null = null;
+  let match: number | null = null;
   enumWindows((window) => {
     const owner: [number] = [0];
     getWindowThreadProcessId(window, owner);
     // Some browsers add their own name.
     if (!family.has(owner[0]) || !titleOf(window).startsWith(title)) return 1;
-    found = window;
+    match = window;
     return 0;
   }, 0);
-  return found;
+  return match;
 }
 
 /** What the taskbar starts and shows when the user pins the window. */

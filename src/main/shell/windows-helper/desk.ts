@@ -172,7 +172,7 @@ export function openDesk(port: MessagePort, manifest: string, opened: (desk: num
     reasonToWait = reason;
     if (!isFirst) return;
     setProcessShutdownParameters(FIRST_TO_KNOW, 0);
-    registerSuspendResumeNotification(desk, 0); // some computers tell only programs that ask
+    registerSuspendResumeNotification(desk, 0); // some computers announce sleep only to registered programs
     wtsRegisterSessionNotification(desk, 0);
   }
 

@@ -75,11 +75,11 @@ export function chooseFiles(owner: number, request: FileRequest): readonly strin
     const result = dialogMethods.show(dialog, owner);
     if (result === CANCELLED) return [];
     check(result);
-    const items = objectFrom((found) => dialogMethods.getResults(dialog, found));
+    const items = objectFrom((pointer) => dialogMethods.getResults(dialog, pointer));
     const count: [number] = [0];
     check(listMethods.getCount(items, count));
     const paths = Array.from({ length: count[0] }, (_, index) => {
-      const item = objectFrom((found) => listMethods.getItemAt(items, index, found));
+      const item = objectFrom((pointer) => listMethods.getItemAt(items, index, pointer));
       const path = pathOf(item);
       release(item);
       return path;

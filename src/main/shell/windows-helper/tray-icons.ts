@@ -72,18 +72,18 @@ class TrayIcon {
   ) {
     this.#request = request;
     this.#loadImage();
-    this.add();
+    if (!this.show()) throw new Error('Windows shows no tray icon');
   }
 
   change(request: TrayRequest): void {
     this.#request = request;
     this.#loadImage();
-    this.#tell(MODIFY);
+    this.show();
   }
 
-  /** Also used when the taskbar has restarted without its icons. */
-  add(): void {
-    if (!this.#tell(ADD)) throw new Error('Windows shows no tray icon');
+  /** Adds the icon if the taskbar does not have it, which also happens when the taskbar restarts. */
+  show(): boolean {
+    return this.#tell(MODIFY) || this.#tell(ADD);
   }
 
   remove(): void {
@@ -166,8 +166,8 @@ export class TrayIcons {
   ) {}
 
   show(request: TrayRequest): void {
-    const known = this.#icons.get(request.tray);
-    if (known) known.icon.change(request);
+    const shown = this.#icons.get(request.tray);
+    if (shown) shown.icon.change(request);
     else {
       const number = ++this.#lastNumber;
       const icon = new TrayIcon(this.window, number, this.say, request);
@@ -187,7 +187,7 @@ export class TrayIcons {
 
   /** The taskbar has restarted. */
   restore(): void {
-    for (const { icon } of this.#icons.values()) icon.add();
+    for (const { icon } of this.#icons.values()) icon.show();
   }
 
   notify(request: NotificationRequest): void {

@@ -62,9 +62,9 @@ promises.rename = async (from, to) => {
 };
 syncBuiltinESMExports();
 
-process.on('message', async ({ refreshToken, options, trouble: wanted }: LaunchRequest) => {
+process.on('message', async ({ refreshToken, options, trouble: requestedTrouble }: LaunchRequest) => {
   if (refreshToken) await minecraftAccounts.add(await microsoftSignIn.renew(refreshToken));
-  trouble = wanted;
+  trouble = requestedTrouble;
   const answer: ClientLaunchResult | undefined = options && (await launches.start(options));
   process.send?.({ answer });
 });

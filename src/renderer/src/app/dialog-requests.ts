@@ -49,11 +49,11 @@ const ACCOUNT_TAB_PREFIX = 'my-account:';
 
 function requestByName(name: string): DialogRequest | undefined {
   if (name.startsWith(ACCOUNT_TAB_PREFIX)) {
-    const wanted = name.split(':')[1];
-    return { dialog: 'my-account', inputs: { tab: ACCOUNT_TABS.find((tab) => tab === wanted) } };
+    const tabName = name.split(':')[1];
+    return { dialog: 'my-account', inputs: { tab: ACCOUNT_TABS.find((tab) => tab === tabName) } };
   }
   if (name === 'user-dashboard') return { dialog: 'my-account' };
-  const dialog = DIALOG_NAMES.find((known) => known === name);
+  const dialog = DIALOG_NAMES.find((dialogName) => dialogName === name);
   return dialog && { dialog };
 }
 

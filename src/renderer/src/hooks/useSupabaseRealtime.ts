@@ -15,10 +15,10 @@ const subscriptionIdOf = (table: string, filters: readonly BackendFilter[] = [])
  * Screens with the same filter share one subscription. Its id does not contain the operator, so all of them must
  * use the same one.
  */
-export function useSupabaseRealtime({ enabled = true, ...wanted }: Wanted): void {
+export function useSupabaseRealtime({ enabled = true, ...subscription }: Wanted): void {
   const request = JSON.stringify({
-    subscriptionId: subscriptionIdOf(wanted.table, wanted.filters),
-    ...wanted,
+    subscriptionId: subscriptionIdOf(subscription.table, subscription.filters),
+    ...subscription,
   } satisfies RealtimeRequest);
   useEffect(() => {
     if (!enabled) return;

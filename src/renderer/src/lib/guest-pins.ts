@@ -17,8 +17,8 @@ function parsePinnedJson(text: string | null | undefined): readonly string[] {
 
 function readCookie(name: string): string | undefined {
   try {
-    const found = document.cookie.split('; ').find((cookie) => cookie.startsWith(`${name}=`));
-    return found && decodeURIComponent(found.slice(name.length + 1));
+    const entry = document.cookie.split('; ').find((cookie) => cookie.startsWith(`${name}=`));
+    return entry && decodeURIComponent(entry.slice(name.length + 1));
   } catch {
     return undefined;
   }

@@ -32,9 +32,9 @@ const canTakeFocus = (element: Element): boolean => isShown(element) && !element
 
 /** The last place inside the layer, also while another layer is open above it. */
 function placeInside(layer: Element | null): Place | undefined {
-  let known = place;
-  while (known && known.layer !== layer) known = known.before;
-  return known;
+  let candidate = place;
+  while (candidate && candidate.layer !== layer) candidate = candidate.before;
+  return candidate;
 }
 
 /** A dialog takes the focus itself when its focused control is removed. */

@@ -20,9 +20,9 @@ export function keepUnchanged<Item>(
   next: readonly Item[],
   idOf: (item: Item) => string,
 ): readonly Item[] {
-  const known = new Map(current.map((item) => [idOf(item), item]));
+  const currentById = new Map(current.map((item) => [idOf(item), item]));
   const kept = next.map((item) => {
-    const before = known.get(idOf(item));
+    const before = currentById.get(idOf(item));
     return before && isSameData(before, item) ? before : item;
   });
   return kept.length === current.length && kept.every((item, index) => item === current[index])

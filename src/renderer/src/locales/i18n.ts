@@ -60,18 +60,18 @@ const OPTIONS: InitOptions = {
 };
 
 /** The language stored in the window, so that the first screen has it before the host answers. */
-let wanted = readLocal('language') || 'en';
-void i18next.use(initReactI18next).init({ ...OPTIONS, resources: {}, lng: wanted });
+let chosenLanguage = readLocal('language') || 'en';
+void i18next.use(initReactI18next).init({ ...OPTIONS, resources: {}, lng: chosenLanguage });
 
 /** Resolves when the texts of the first screen are loaded. */
-export const textsReady = load(wanted);
+export const textsReady = load(chosenLanguage);
 
 /** Switches all screens to another language. If its texts cannot be loaded, the current language stays. */
 export async function changeLanguage(language: string): Promise<void> {
-  wanted = language;
+  chosenLanguage = language;
   try {
     await load(language);
-    if (wanted === language) await i18next.changeLanguage(language);
+    if (chosenLanguage === language) await i18next.changeLanguage(language);
   } catch (error) {
     console.error('Failed to change i18n language:', error);
   }

@@ -41,12 +41,12 @@ function failureWithAnswer(text: string): Failure | undefined {
   for (const { code, parts } of ANSWERS) {
     if (!text.startsWith(String(parts[0]))) continue;
     const pattern = parts.map((part, index) => (index % 2 ? '(.+)' : escapeRegex(part))).join('');
-    const found = new RegExp(`^${pattern}$`, 's').exec(text);
-    if (!found) continue;
+    const match = new RegExp(`^${pattern}$`, 's').exec(text);
+    if (!match) continue;
     const names = parts.filter((_part, index) => index % 2);
     return {
       code,
-      values: Object.fromEntries(names.map((name, index) => [name, found[index + 1]])),
+      values: Object.fromEntries(names.map((name, index) => [name, match[index + 1]])),
     } as Failure;
   }
   return undefined;

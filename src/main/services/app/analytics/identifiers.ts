@@ -27,11 +27,11 @@ async function readInstallId(userDataDir: string): Promise<string> {
   const inodePath = join(userDataDir, 'install_id_file.txt');
   const readInode = async () =>
     String((await stat(path, { bigint: true }).catch(() => undefined))?.ino ?? '');
-  const known = await readFile(inodePath, 'utf8').catch(() => '');
-  const isCopied = known !== '' && known !== (await readInode());
+  const notedInode = await readFile(inodePath, 'utf8').catch(() => '');
+  const isCopied = notedInode !== '' && notedInode !== (await readInode());
   const id = await readOrCreateId(path, () => isCopied);
   const number = await readInode();
-  if (number !== known) await replaceFile(inodePath, number).catch(() => {});
+  if (number !== notedInode) await replaceFile(inodePath, number).catch(() => {});
   return id;
 }
 

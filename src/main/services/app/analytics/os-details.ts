@@ -66,21 +66,21 @@ function describeWindows(kernel: string): Description {
 
 function describeMac(kernel: string): Description {
   const [major = 0, minor = 0] = kernel.split('.').map(Number);
-  const known = DARWIN_MACOS_NAMES[major];
+  const releaseName = DARWIN_MACOS_NAMES[major];
   const distroId = 'macos';
   if (major >= 20) {
     const edition = major < 25 ? major - 9 : major + 1; // Apple skipped the numbers 16 to 25
     const version = `${edition}.${minor}`;
     return {
-      name: known?.split(' (')[0] ?? `macOS ${edition}`,
-      distro: known ? `${known} (${version})` : `macOS ${version}`,
+      name: releaseName?.split(' (')[0] ?? `macOS ${edition}`,
+      distro: releaseName ? `${releaseName} (${version})` : `macOS ${version}`,
       version,
       distroId,
     };
   }
-  const byName = /^macOS (\S+) \((.+)\)$/.exec(known ?? '');
-  if (major >= 17 && known && byName) {
-    return { name: `macOS ${byName[2]}`, distro: known, version: `${byName[1]}.${minor}`, distroId };
+  const byName = /^macOS (\S+) \((.+)\)$/.exec(releaseName ?? '');
+  if (major >= 17 && releaseName && byName) {
+    return { name: `macOS ${byName[2]}`, distro: releaseName, version: `${byName[1]}.${minor}`, distroId };
   }
   return { name: 'macOS', distro: `macOS ${kernel}`, version: kernel, distroId };
 }

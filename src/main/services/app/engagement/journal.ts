@@ -27,12 +27,12 @@ export class EngagementJournal {
 
   /** The session of a run that did not end properly. */
   async read(): Promise<EngagementSnapshot | undefined> {
-    let found: EngagementSnapshot | undefined;
+    let snapshot: EngagementSnapshot | undefined;
     await this.#run(async () => {
-      found = parse(await readFile(this.path, 'utf8'));
-      if (!found) await rm(this.path, { force: true });
+      snapshot = parse(await readFile(this.path, 'utf8'));
+      if (!snapshot) await rm(this.path, { force: true });
     });
-    return found;
+    return snapshot;
   }
 
   clear(): Promise<void> {

@@ -19,7 +19,7 @@ export const INPUT_MAX_AGO_MS = 2000;
 export const isAdScreen = (screen: ScreenId): boolean => AD_SCREENS.includes(screen);
 
 const oneOf = <Value>(values: readonly Value[], value: unknown): Value | undefined =>
-  values.find((known) => known === value);
+  values.find((candidate) => candidate === value);
 
 const fieldsOf = (payload: unknown): Readonly<Record<string, unknown>> =>
   typeof payload === 'object' && payload !== null ? (payload as Readonly<Record<string, unknown>>) : {};
@@ -31,8 +31,8 @@ const fieldsOf = (payload: unknown): Readonly<Record<string, unknown>> =>
 
 export function parseScreenMessage(payload: unknown): { readonly screen: ScreenId | null } | undefined {
   const { screen } = fieldsOf(payload);
-  const known = screen === null ? null : oneOf(SCREEN_IDS, screen);
-  return known === undefined ? undefined : { screen: known };
+  const screenId = screen === null ? null : oneOf(SCREEN_IDS, screen);
+  return screenId === undefined ? undefined : { screen: screenId };
 }
 
 export function parseInputMessage(payload: unknown): { readonly agoMs: number } | undefined {

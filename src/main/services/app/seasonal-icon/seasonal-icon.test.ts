@@ -132,11 +132,12 @@ it('changes the icon of shortcuts to the application, including those in subfold
     targets.set(await put(path, ''), leadsTo);
   }
   const written: string[] = [];
+  let icon = 'C:\\Apps\\old.ico';
   const desktop: Pick<Desktop, 'readShortcut' | 'writeShortcutIcon'> = {
     readShortcut: async (path) => {
       const leadsTo = targets.get(path) ?? '';
       if (leadsTo === 'unreadable') throw new Error('not a shortcut');
-      return { target: leadsTo };
+      return { target: leadsTo, icon };
     },
     writeShortcutIcon: async (path, icon, index) => void written.push(`${path} ${basename(icon)} ${index}`),
   };
@@ -149,4 +150,7 @@ it('changes the icon of shortcuts to the application, including those in subfold
     `${join(home, 'Desktop/VezorIvarive.LNK')} xmas.ico 0`,
     `${join(programs, 'VezorIvarive/VezorIvarive.lnk')} xmas.ico 0`,
   ]);
+  icon = ico;
+  await updateShortcuts(desktop, folders, target, ico);
+  expect(written).toHaveLength(2);
 });

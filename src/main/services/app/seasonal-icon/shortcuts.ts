@@ -14,14 +14,14 @@ export const shortcutFolders = (env: NodeJS.ProcessEnv, home: string): readonly 
 /** The shortcuts in a folder and in its direct subfolders. */
 async function shortcutsIn(folder: string, levels = 1): Promise<readonly string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  const found = await Promise.all(
+  const shortcuts = await Promise.all(
     entries.map((entry) => {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) return levels > 0 ? shortcutsIn(path, levels - 1) : [];
       return entry.name.toLowerCase().endsWith('.lnk') ? [path] : [];
     }),
   );
-  return found.flat();
+  return shortcuts.flat();
 }
 
 const comparable = (path: string): string => win32.normalize(path).toLowerCase();
@@ -36,10 +36,10 @@ export async function updateShortcuts(
   if (!existsSync(ico)) return;
   for (const path of (await Promise.all(folders.map((folder) => shortcutsIn(folder)))).flat()) {
     try {
-      const shortcut = await desktop.readShortcut(path);
-      if (shortcut?.target && comparable(shortcut.target) === comparable(program)) {
-        await desktop.writeShortcutIcon(path, ico, 0);
-      }
+      const { target = '', icon = '' } = (await desktop.readShortcut(path)) ?? {};
+      // A file that is written is also sent to OneDrive.
+      if (comparable(target) !== comparable(program) || comparable(icon) === comparable(ico)) continue;
+      await desktop.writeShortcutIcon(path, ico, 0);
     } catch {
       // An unreadable shortcut keeps its icon.
     }

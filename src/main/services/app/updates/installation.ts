@@ -56,14 +56,14 @@ export interface Installed {
   readonly canUpdateItself: boolean;
 }
 
-let found: Promise<Installed> | undefined;
+let installed: Promise<Installed> | undefined;
 
 export function findInstallation(): Promise<Installed> {
-  found ??= readInstallation().then(async (installation) => ({
+  installed ??= readInstallation().then(async (installation) => ({
     installation,
     canUpdateItself: await checkCanUpdateItself(installation),
   }));
-  return found;
+  return installed;
 }
 
 /** Which package manager updates the application on this computer. */

@@ -55,12 +55,12 @@ const MAX_AGE_MS = 60_000;
 const MAX_WAIT_MS = 3000;
 
 const reading = new SingleFlight<'list', void>();
-let known: ModSearchBlocklist = { modrinth: NONE, curseforge: NONE };
+let blocklist: ModSearchBlocklist = { modrinth: NONE, curseforge: NONE };
 let readAt = Number.NEGATIVE_INFINITY;
 
 async function read(): Promise<void> {
   try {
-    known = await fetchFromSupabase();
+    blocklist = await fetchFromSupabase();
   } catch (error) {
     console.warn('[Catalogues] The blocklist could not be loaded:', messageOf(error));
   }
@@ -75,7 +75,7 @@ export async function getModSearchBlocklist(): Promise<ModSearchBlocklist> {
     await Promise.race([reading.run('list', read), waited]);
     timeout.abort();
   }
-  return known;
+  return blocklist;
 }
 
 /** Removes hidden projects and marks flagged ones. */

@@ -53,10 +53,10 @@ const isId = (id: unknown): id is number => Number.isSafeInteger(id) && Number(i
 
 /** Fetches records by id in batches. Deleted records are missing in the result. */
 async function recordsOf<Row>(path: string, field: string, ids: readonly number[], timeoutMs: number) {
-  const wanted = [...new Set(ids.filter(isId))];
+  const uniqueIds = [...new Set(ids.filter(isId))];
   const rows: Row[] = [];
-  for (let at = 0; at < wanted.length; at += CF_SEARCH_API_MAX_PAGE_SIZE) {
-    const body = { [field]: wanted.slice(at, at + CF_SEARCH_API_MAX_PAGE_SIZE) };
+  for (let at = 0; at < uniqueIds.length; at += CF_SEARCH_API_MAX_PAGE_SIZE) {
+    const body = { [field]: uniqueIds.slice(at, at + CF_SEARCH_API_MAX_PAGE_SIZE) };
     rows.push(...rowsOf<Row>(await askCurseForge(path, { body, timeoutMs })));
   }
   return rows;

@@ -52,9 +52,9 @@ async function withFullRecords(files: readonly CfMappedFile[]): Promise<readonly
   const bare = files.filter(({ gameVersions }) => gameVersions.length === 0);
   if (bare.length === 0) return files;
   const records = await fetchCfFileRecords(bare.map(({ id }) => id)).catch(() => []);
-  const known = new Map(records.map((record) => [record.id, mapCfApiFileRowToLatestFile(record)]));
+  const fullRecords = new Map(records.map((record) => [record.id, mapCfApiFileRowToLatestFile(record)]));
   return files.map((file) => {
-    const more = known.get(file.id);
+    const more = fullRecords.get(file.id);
     return more ? { ...file, ...more, modId: more.modId ?? file.modId } : file;
   });
 }
@@ -69,9 +69,9 @@ export async function getCfModFilesMerged(
   { gameVersion, isExact, loader }: ContentFit,
   onPage: (page: CfFilesPage) => void = () => {},
 ): Promise<readonly CfMappedFile[]> {
-  const wanted = catalogueVersion(gameVersion);
+  const version = catalogueVersion(gameVersion);
   const fitting = (files: readonly CfMappedFile[]) =>
-    files.filter((file) => fits(fileOfCurseForge(file), { gameVersion: wanted, isExact, loader }));
+    files.filter((file) => fits(fileOfCurseForge(file), { gameVersion: version, isExact, loader }));
   const list = async (version: string) => {
     let hasReported = false;
     const files = await lists.get(`${modId} ${version}`, async () =>
@@ -82,13 +82,13 @@ export async function getCfModFilesMerged(
         }),
       ),
     );
-    const found = fitting(files);
+    const fittingFiles = fitting(files);
     if (!hasReported)
-      onPage({ pageFiles: found, loaded: files.length, totalCount: files.length, pageIndex: 1 });
-    return found;
+      onPage({ pageFiles: fittingFiles, loaded: files.length, totalCount: files.length, pageIndex: 1 });
+    return fittingFiles;
   };
-  const found = wanted ? await list(wanted) : [];
-  return found.length > 0 ? found : list('');
+  const filesOfVersion = version ? await list(version) : [];
+  return filesOfVersion.length > 0 ? filesOfVersion : list('');
 }
 
 /** A file with its original CurseForge record. */

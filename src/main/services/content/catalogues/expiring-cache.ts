@@ -9,8 +9,8 @@ export class ExpiringCache<Value> {
 
   /** Returns the cached value or loads it. Concurrent calls share one request; failures are not cached. */
   get(key: string, load: () => Promise<Value>): Promise<Value> {
-    const known = this.#known.get(key);
-    if (known && Date.now() - known.at < this.maxAgeMs) return known.value;
+    const cached = this.#known.get(key);
+    if (cached && Date.now() - cached.at < this.maxAgeMs) return cached.value;
     const value = load();
     this.#known.delete(key); // moves the key to the end, because the oldest are removed first
     this.#known.set(key, { at: Date.now(), value });

@@ -37,10 +37,10 @@ export async function searchModrinth(
 ): Promise<ModrinthSearchAnswer> {
   const { modrinth: blocked } = await getModSearchBlocklist();
   const hidden = blocked.hidden.slice(0, MAX_HIDDEN_FACETS).map((id) => [`project_id!=${id}`]);
-  const wanted = facets.map((group) => group.map(asCatalogued));
+  const cataloguedFacets = facets.map((group) => group.map(asCatalogued));
   const answer = (await modrinthGet('search', {
     query,
-    facets: [...wanted, ...hidden],
+    facets: [...cataloguedFacets, ...hidden],
     index,
     offset,
     limit,
@@ -57,10 +57,10 @@ export async function searchModrinth(
 function versionSupportsMcSearch(
   gameVersions: readonly string[] | undefined,
   mcVersion: string,
-  wanted: readonly string[],
+  searchedVersions: readonly string[],
 ): boolean {
   if (!gameVersions?.length) return false;
-  if (wanted.length > 0) return gameVersions.some((version) => wanted.includes(version));
+  if (searchedVersions.length > 0) return gameVersions.some((version) => searchedVersions.includes(version));
   const versions = filterSemverMcTags(gameVersions);
   return (
     versions.length === 0 ||
@@ -98,8 +98,10 @@ export async function searchModrinthMods(
   const kind =
     search.projectType === 'modpack' || search.projectType === 'plugin' ? search.projectType : 'mod';
   const mcVersion = catalogueVersion(search.mcVersion);
-  const wanted = [search.mcVersions ?? []].flat().map((version) => catalogueVersion(String(version ?? '')));
-  const versions = wanted.filter((version) => version !== '');
+  const catalogueVersions = [search.mcVersions ?? []]
+    .flat()
+    .map((version) => catalogueVersion(String(version ?? '')));
+  const versions = catalogueVersions.filter((version) => version !== '');
   const loader = kind === 'plugin' ? search.loader.trim().toLowerCase() || 'paper' : search.loader;
   const games = versions.length > 0 ? versions : [mcVersion].filter((version) => version !== '');
 

@@ -67,8 +67,8 @@ export const modrinthCatalogue: Catalogue = {
 
   async choose({ projectId, versionId }, { gameVersion, loader }) {
     if (versionId) return unlessDeleted(modrinthCatalogue.file(versionId));
-    const wanted = catalogueVersion(gameVersion);
-    const filter = { game_versions: wanted ? [wanted] : [], loaders: loadersFor(loader) };
+    const version = catalogueVersion(gameVersion);
+    const filter = { game_versions: version ? [version] : [], loaders: loadersFor(loader) };
     const versions = (await unlessDeleted(recentVersions(projectId, filter))) ?? [];
     const files = versions.flatMap((version) => fileOfModrinth(version) ?? []);
     return chooseFile(

@@ -80,10 +80,10 @@ async function searchModrinthPlugins(search: PluginSearch): Promise<FoundPlugins
     PLUGIN_LOADERS_PAPER.map((loader) => `categories:${loader}`),
     ...(mcVersion ? [[`versions:${mcVersion}`]] : []),
   ];
-  const found = await searchModrinth({ query, index: 'relevance', offset, limit }, facets, 'plugin');
+  const answer = await searchModrinth({ query, index: 'relevance', offset, limit }, facets, 'plugin');
   return {
-    plugins: await Promise.all(found.hits.map((hit) => rowOfHit(hit, mcVersion))),
-    totalPages: pagesOf(found.total_hits || found.hits.length, limit),
+    plugins: await Promise.all(answer.hits.map((hit) => rowOfHit(hit, mcVersion))),
+    totalPages: pagesOf(answer.total_hits || answer.hits.length, limit),
   };
 }
 

@@ -9,8 +9,8 @@ const METADATA = 'metadata.json';
 const BY_HAND = 'by-hand';
 
 const isFilled = async (path: string) => {
-  const found = await stat(path).catch(() => undefined);
-  return found?.isFile() === true && found.size > 0;
+  const stats = await stat(path).catch(() => undefined);
+  return stats?.isFile() === true && stats.size > 0;
 };
 
 /**
@@ -89,9 +89,14 @@ export class CreationCache {
     await this.#sweep();
   }
 
+  /** Deletes the present files, but not those that the user is downloading now, perhaps for a game. */
   async clear(): Promise<void> {
     const names = await readdir(this.folder).catch(() => []);
-    for (const name of names) if (name !== METADATA) this.#unwanted.add(name);
+    for (const name of names) if (![METADATA, BY_HAND].includes(name)) this.#unwanted.add(name);
+    const fileIds = (await readdir(join(this.folder, BY_HAND)).catch(() => [])).filter((name) =>
+      /^\d+$/.test(name),
+    );
+    for (const fileId of fileIds) this.#unwanted.add(join(BY_HAND, fileId));
     await this.#sweep();
   }
 

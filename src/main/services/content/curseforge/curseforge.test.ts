@@ -240,6 +240,14 @@ test('keeps the files for a new server until its creation has ended', async () =
   expect(await names()).toEqual(['five.jar']);
 });
 
+test('deletes downloaded files, but not the folder of a running download', async () => {
+  const cache = new CreationCache(join(folder, 'busy-cache'));
+  const running = join(cache.folder, 'by-hand', 'window-a');
+  for (const place of [running, cache.folderByHand(7)]) mkdirSync(place, { recursive: true });
+  await cache.clear();
+  expect([existsSync(running), existsSync(cache.folderByHand(7))]).toEqual([true, false]);
+});
+
 test('keeps only files from CurseForge, with a safe name', () => {
   const { url } = curseForge;
   expect(safeFileNameOf({ url: `${url}/a`, suggestedName: '../lamp.JAR' })).toBe('lamp.jar');

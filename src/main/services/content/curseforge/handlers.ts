@@ -59,16 +59,16 @@ export function registerDownloads(): void {
       await makeFolder(folder);
       const [file] = request.latestFiles ?? [];
       if (!file) throw new Error('No file selected for download');
-      const known = await lookUp(file.id);
-      const address = file.downloadUrl || known?.url;
-      const fileName = basename((file.fileName || known?.fileName || '').replaceAll('\\', '/'));
+      const record = await lookUp(file.id);
+      const address = file.downloadUrl || record?.url;
+      const fileName = basename((file.fileName || record?.fileName || '').replaceAll('\\', '/'));
       const browserParams = { ...request, projectType: cfProjectTypeOf(request.projectType) };
       const byHand = { success: false, needsManualBrowser: true, browserParams } as const;
       if (!address || ['', '.', '..'].includes(fileName)) return byHand;
       const filePath = join(folder, fileName);
       try {
         await askForCurseForgeFile(file.id, address, (url, headers) =>
-          download(url, filePath, { headers, digests: known?.digests }),
+          download(url, filePath, { headers, digests: record?.digests }),
         );
       } catch (error) {
         if (isRefusal(error)) return byHand;

@@ -27,13 +27,13 @@ async function withSources<Row>(
   kind: RowKind<Row>,
   signal?: AbortSignal,
 ): Promise<readonly Row[]> {
-  const wanted = rows.filter(kind.needsSource).map((row): WantedFile => {
+  const files = rows.filter(kind.needsSource).map((row): WantedFile => {
     const fileId = Number(kind.fileIdOf(row));
     const name = kind.nameOf(row);
     if (!Number.isSafeInteger(fileId) || fileId <= 0) throw new Error(kind.withoutFileId(name));
     return { fileId, name, type: kind.type, address: kind.addressOf(row) };
   });
-  const sources = await findSources(wanted, ({ name, fileId }) => kind.withoutSource({ name, fileId }), {
+  const sources = await findSources(files, ({ name, fileId }) => kind.withoutSource({ name, fileId }), {
     find,
     fetchByHand: async ({ name, type }, file) => {
       const path = await downloadCfFileViaBrowser({ file, type, label: name, signal });
@@ -123,8 +123,8 @@ async function withPackSource(request: PrepareRequest, signal?: AbortSignal): Pr
     withoutFileId: () => `CurseForge server pack file id must be numeric; got: ${modpackVersionId}`,
     withoutSource: ({ name }) => new FailureError('curseForgePackWithoutSource', { name }),
   };
-  const [found = request] = await withSources([request], kind, signal);
-  return found;
+  const [preparation = request] = await withSources([request], kind, signal);
+  return preparation;
 }
 
 /** Lets the user download the files of a modpack that require a browser. Returns their paths by file id. */

@@ -18,7 +18,7 @@ interface SourceParts {
   /** Finds a file that is already on this computer. */
   readonly find: (fileId: number) => Promise<string | undefined>;
   /** Lets the user download a file. Throws if the user cancels. */
-  readonly fetchByHand: (wanted: WantedFile, file: CfContentFile) => Promise<string>;
+  readonly fetchByHand: (request: WantedFile, file: CfContentFile) => Promise<string>;
 }
 
 const TIMEOUT_MS = 15_000;
@@ -55,25 +55,25 @@ const isWebAddress = (address: string | undefined): address is string => /^https
  * another. Throws the error from `refusal` for the first file that CurseForge does not have.
  */
 export async function findSources(
-  wanted: readonly WantedFile[],
-  refusal: (wanted: WantedFile) => Error,
+  files: readonly WantedFile[],
+  refusal: (file: WantedFile) => Error,
   { find, fetchByHand }: SourceParts,
 ): Promise<readonly string[]> {
-  const present = await Promise.all(wanted.map(({ fileId }) => find(fileId)));
-  const others = wanted.filter((_, index) => present[index] === undefined);
+  const present = await Promise.all(files.map(({ fileId }) => find(fileId)));
+  const others = files.filter((_, index) => present[index] === undefined);
   if (others.length === 0) return present as readonly string[];
 
   let outage: unknown;
-  const known = await fetchCfFiles(others.map(({ fileId }) => fileId)).catch((error) => {
+  const records = await fetchCfFiles(others.map(({ fileId }) => fileId)).catch((error) => {
     outage = error;
     return undefined;
   });
   const limit = createLimiter(8);
   const open = await Promise.all(
-    wanted.map(({ fileId, address }, index) =>
+    files.map(({ fileId, address }, index) =>
       limit(async () => {
         if (present[index]) return present[index];
-        const addresses = new Set([address?.trim(), known?.get(fileId)?.url].filter(isWebAddress));
+        const addresses = new Set([address?.trim(), records?.get(fileId)?.url].filter(isWebAddress));
         for (const one of addresses) if (await tryFetchOk(fileId, one)) return one;
         return undefined;
       }),
@@ -81,7 +81,7 @@ export async function findSources(
   );
 
   const sources: string[] = [];
-  for (const [index, file] of wanted.entries()) {
+  for (const [index, file] of files.entries()) {
     const source = open[index] ?? (outage ? undefined : await byHand(file));
     if (!source) throw outage ?? refusal(file);
     sources.push(source);
@@ -90,7 +90,7 @@ export async function findSources(
 
   /** Lets the user download a file; undefined if it no longer exists on CurseForge. */
   async function byHand(file: WantedFile): Promise<string | undefined> {
-    const record = known?.get(file.fileId);
+    const record = records?.get(file.fileId);
     return record && fetchByHand(file, record);
   }
 }

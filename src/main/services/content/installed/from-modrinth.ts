@@ -28,16 +28,16 @@ const contentOf = (file: ContentFile, project: ContentProject | undefined, fit: 
 
 /** Finds a project and its dependencies, which come first. */
 async function findContent(name: string, slug: string, fit: Fit): Promise<readonly ContentToAdd[]> {
-  const wanted = { ...fit, isExact: true };
-  const file = await modrinthCatalogue.choose({ projectId: slug }, wanted);
-  const found = file && (await resolveDependencies(modrinthCatalogue, file, wanted));
-  if (found?.failure) throw errorOf(found.failure);
-  if (!found || found.missing.length > 0) {
+  const exactFit = { ...fit, isExact: true };
+  const file = await modrinthCatalogue.choose({ projectId: slug }, exactFit);
+  const dependencies = file && (await resolveDependencies(modrinthCatalogue, file, exactFit));
+  if (dependencies?.failure) throw errorOf(dependencies.failure);
+  if (!dependencies || dependencies.missing.length > 0) {
     throw new FailureError('noCompatibleBuild', { name, version: fit.gameVersion, loader: fit.loader });
   }
   const project = await modrinthCatalogue.project(slug);
   return [
-    ...found.needed.map((need) => contentOf(need.file, need.project, fit)),
+    ...dependencies.needed.map((need) => contentOf(need.file, need.project, fit)),
     { ...contentOf(file, project, fit), name: project?.name ?? name, slug },
   ];
 }
@@ -49,11 +49,11 @@ export async function installFromModrinth(
   fit: Fit,
   side: ContentSide,
 ): Promise<readonly Failure[]> {
-  const found = await Promise.all(
+  const contents = await Promise.all(
     Object.entries(projects).map(([slug, name]) => findContent(name, slug, fit)),
   );
   const warnings: Failure[] = [];
-  for (const mods of found) {
+  for (const mods of contents) {
     warnings.push(...(await installMods(serverId, side === 'client' ? mods.slice(-1) : mods, side)));
   }
   return warnings;

@@ -238,8 +238,8 @@ async function installTogether(
     for (const mod of mods) {
       const isDependency = needs.includes(mod);
       const isArriving = isWantedByOthers(mod, mods, all);
-      const found = isDependency ? await findPresent(serverId, mod, isArriving) : undefined;
-      if (found) present.push(found);
+      const presentMod = isDependency ? await findPresent(serverId, mod, isArriving) : undefined;
+      if (presentMod) present.push(presentMod);
       else {
         const install = () => installFile(serverId, mod, isDependency);
         warnings.push(...(await withInstallation(serverId, install)));
@@ -356,8 +356,8 @@ export async function removeMod(
       .map(fileOf)
       .filter((file) => file !== '' && !staying.includes(file));
     const present = await readJars(serverPath, kind);
-    const found = files.filter((file) => [...present.active, ...present.disabled].includes(file));
-    const isThere = found.length > 0;
+    const presentFiles = files.filter((file) => [...present.active, ...present.disabled].includes(file));
+    const isThere = presentFiles.length > 0;
     if (isThere) await getOrSpawnMcConnectionForServerId(serverId); // starts the service before the list changes, because that may take long
     // Removes the entry before the file, because the next start would download a listed but missing file again.
     await updateServerInList(serverId, (current) => ({
@@ -367,7 +367,7 @@ export async function removeMod(
     try {
       for (const file of files) await deleteJar(server, file);
       if (isThere) await updateServerInList(serverId, (current) => withoutPendingRemovals(current, files));
-      return found;
+      return presentFiles;
     } catch (error) {
       await updateServerInList(serverId, (current) => ({
         ...withRemovedRow(current, kind, key, rows),

@@ -105,15 +105,15 @@ export function withLoaderApi(
   const fileName = jar.path.slice('mods/'.length);
   const isSameMod = (row: ContentRow) => (isCustom(row) ? fileOf(row) === fileName : isLoaderApiRow(row));
   const rows = required_mods.filter(isSameMod);
-  const known = rows.find(serverModListEntry) ?? rows[0];
-  const isListed = known && !isCustom(known);
-  const isOutdated = isListed && isApiOfOtherGame(known, version) && jar.gameVersion === version;
+  const apiRow = rows.find(serverModListEntry) ?? rows[0];
+  const isListed = apiRow && !isCustom(apiRow);
+  const isOutdated = isListed && isApiOfOtherGame(apiRow, version) && jar.gameVersion === version;
   if (isListed && rows.length === 1 && !isOutdated) return undefined;
   const row = { type: 'mod', source: 'modrinth', id, projectId: id, name, loader, fileName } as const;
   const isOnlyForServer = isListed && !rows.some(isForPlayers);
   const present = {
     ...withInstalledBuild(row, jar),
-    enabled: known?.enabled,
+    enabled: apiRow?.enabled,
     modScope: isOnlyForServer ? 'server' : undefined,
   };
   return putRow(required_mods, present as RequiredModRow, isSameMod) as readonly RequiredModRow[];
@@ -146,12 +146,12 @@ export function reconciled(
 ): ServerChange | undefined {
   const listed = rowsOf(server, kind);
   const jars = { active, disabled };
-  const known = (kind === 'mods' && withLoaderApi(server, jars, installed)) || listed;
+  const listedRows = (kind === 'mods' && withLoaderApi(server, jars, installed)) || listed;
   const present = new Set([...active, ...disabled]);
   /** The jar is still in the other folder, perhaps because the running game has it open. */
   const isPending = (row: ContentRow) => isOneOf(server.pendingSwitches ?? [], keyOf(row));
-  const named = new Set(known.filter((row) => !isCustom(row)).map(fileOf));
-  const rows = known.map((row) => {
+  const named = new Set(listedRows.filter((row) => !isCustom(row)).map(fileOf));
+  const rows = listedRows.map((row) => {
     if (isCustom(row) || present.has(fileOf(row))) return row;
     const isOff = row.enabled === false;
     const candidates = isPending(row) ? present : new Set(isOff ? disabled : active);
@@ -177,8 +177,8 @@ export function reconciled(
     // A missing `enabled` means true.
     return !present.has(file) || isPending(row) || enabled === isOn(row) ? row : { ...row, enabled };
   });
-  const found = [...present].filter((file) => !named.has(file) && file.toLowerCase() !== CONTENT_MOD);
-  const after = [...seen, ...found.map((file) => customRow(file, active.includes(file), kind, server))];
+  const unlisted = [...present].filter((file) => !named.has(file) && file.toLowerCase() !== CONTENT_MOD);
+  const after = [...seen, ...unlisted.map((file) => customRow(file, active.includes(file), kind, server))];
   const isSame = after.length === listed.length && after.every((row, index) => row === listed[index]);
   return isSame ? undefined : withRows(kind, after);
 }
@@ -399,12 +399,12 @@ export function withClientMod(
   added: ContentToAdd,
 ): readonly RequiredModRow[] {
   const isSame = (row: ContentRow) => isReplaced(row, added);
-  const known = rows.find(isSame);
-  if (!known || !serverModListEntry(known)) {
+  const listedRow = rows.find(isSame);
+  if (!listedRow || !serverModListEntry(listedRow)) {
     return putRow(rows, modRow(added, 'client'), isSame) as readonly RequiredModRow[];
   }
-  const forBoth = isCustom(known) ? { ...modRow(added), enabled: known.enabled } : known;
-  return rows.map((row) => (row === known ? { ...forBoth, modScope: undefined } : row));
+  const forBoth = isCustom(listedRow) ? { ...modRow(added), enabled: listedRow.enabled } : listedRow;
+  return rows.map((row) => (row === listedRow ? { ...forBoth, modScope: undefined } : row));
 }
 
 /** Whether a row is removed for this key. Modpacks stay, because their mods are not removed. */

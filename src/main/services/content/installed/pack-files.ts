@@ -103,10 +103,10 @@ export async function alignRequiredModsCfClientPack(rows: Rows, signal: AbortSig
 export async function completePackRows(serverId: string): Promise<void> {
   const { required_mods = [] } = (await findContentServer(serverId)).record;
   const clientFile = await findClientFile(required_mods);
-  const wanted = [...packsIn(required_mods).filter(isNameless).map(fileIdOf), clientFile ?? 0].filter(
+  const fileIds = [...packsIn(required_mods).filter(isNameless).map(fileIdOf), clientFile ?? 0].filter(
     Boolean,
   );
-  const files = wanted.length > 0 ? await fetchCfFiles(wanted) : new Map();
+  const files = fileIds.length > 0 ? await fetchCfFiles(fileIds) : new Map();
   const complete = (rows: Rows): Rows =>
     (clientFile && packWithoutClientFile(rows) ? withClientFile(rows, clientFile) : rows).map((row) => {
       const name = isModpackRow(row) && isNameless(row) ? files.get(fileIdOf(row))?.name.trim() : undefined;

@@ -45,10 +45,10 @@ const manifestCache = new Map<string, { readonly mtimeMs: number; readonly info:
 
 /** Reads the metadata of a jar; undefined if the file does not exist. */
 async function inspectModJar(path: string, isPaper: boolean): Promise<ModJarInfo | undefined> {
-  const found = await stat(path).catch(() => undefined);
-  if (!found) return undefined;
-  const known = manifestCache.get(path);
-  if (known?.mtimeMs === found.mtimeMs) return known.info;
+  const stats = await stat(path).catch(() => undefined);
+  if (!stats) return undefined;
+  const cached = manifestCache.get(path);
+  if (cached?.mtimeMs === stats.mtimeMs) return cached.info;
   const bare = nameless(basename(path));
   const {
     name,
@@ -57,7 +57,9 @@ async function inspectModJar(path: string, isPaper: boolean): Promise<ModJarInfo
     libraries = [],
     needs,
   } = await readJarIdentity(path, isPaper ? 'plugin' : 'mod');
-  const wanted = (needs ?? []).filter((need) => isPaper || !IGNORED_PLATFORMS.has(need.trim().toLowerCase()));
+  const dependencies = (needs ?? []).filter(
+    (need) => isPaper || !IGNORED_PLATFORMS.has(need.trim().toLowerCase()),
+  );
   const id = name ?? bare.id;
   const info = {
     ...bare,
@@ -65,10 +67,10 @@ async function inspectModJar(path: string, isPaper: boolean): Promise<ModJarInfo
     name: title ?? id,
     provides,
     libraries,
-    dependencies: [...new Set(wanted)],
+    dependencies: [...new Set(dependencies)],
     isNameless: name === undefined,
   };
-  manifestCache.set(path, { mtimeMs: found.mtimeMs, info });
+  manifestCache.set(path, { mtimeMs: stats.mtimeMs, info });
   return info;
 }
 
@@ -90,10 +92,10 @@ function satisfiesDependency(
   need: string,
   { id, name, fileName, provides, isNameless }: ModJarInfo,
 ): boolean {
-  const wanted = normalizeId(need);
-  if (wanted === '') return false;
-  if ([id, name, ...provides].some((known) => normalizeId(known) === wanted)) return true;
-  return isNameless && wanted.length >= MIN_ID_LENGTH && normalizeId(fileName).includes(wanted);
+  const neededId = normalizeId(need);
+  if (neededId === '') return false;
+  if ([id, name, ...provides].some((offered) => normalizeId(offered) === neededId)) return true;
+  return isNameless && neededId.length >= MIN_ID_LENGTH && normalizeId(fileName).includes(neededId);
 }
 
 /** Whether the jar contains the required mod as a library. */

@@ -1,3 +1,4 @@
+import { open } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { extname, parse } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
@@ -29,11 +30,27 @@ async function read(zip: ZipReader, extension: string): Promise<PackAnalysis> {
   }
 }
 
+/** The first bytes of archives that users rename, because only ZIP files can be chosen. */
+const OTHER_ARCHIVES = { '7z': '377abcaf', RAR: '52617221', GZIP: '1f8b' };
+
+async function checkKindOfArchive(path: string): Promise<void> {
+  const file = await open(path);
+  try {
+    const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0);
+    for (const [kind, start] of Object.entries(OTHER_ARCHIVES)) {
+      if (buffer.toString('hex').startsWith(start)) throw new FailureError('packOfOtherArchive', { kind });
+    }
+  } finally {
+    await file.close();
+  }
+}
+
 /** Reads the details of a modpack without unpacking it. */
 async function analyze(path: string): Promise<PackAnalysis> {
   const extension = extname(path).toLowerCase();
   if (!EXTENSIONS.includes(extension)) throw new FailureError('packOfOtherKind');
   try {
+    await checkKindOfArchive(path);
     const zip = await ZipReader.open(path);
     try {
       return await read(zip, extension);

@@ -97,6 +97,9 @@ describe('the file of a modpack', () => {
     const half = join(folder, 'half.zip');
     writeFileSync(half, (await zipOf({ 'mods/a.jar': 'a' })).subarray(0, 60));
     expect(await choose(half)).toMatchObject(refusal('packDamaged'));
+    const renamed = join(folder, 'renamed.zip');
+    writeFileSync(renamed, 'Rar!\x1a\x07\x01');
+    expect(await choose(renamed)).toMatchObject(refusal('packOfOtherArchive'));
     expect(await ask('validate-server-pack-zip', { path: ' ' })).toMatchObject({
       error: 'Missing zip path.',
     });

@@ -21,8 +21,8 @@ const TIMEOUT_MS = 15_000;
 const fetchPart = (url: string, headers: Headers, range: string): Promise<Part> =>
   runRequest(url, undefined, async (deadline) => {
     deadline.setLimit(TIMEOUT_MS);
-    const wanted = { headers: { ...headers, range: `bytes=${range}` } };
-    const answer = await openAnswer(url, wanted, deadline.signal);
+    const request = { headers: { ...headers, range: `bytes=${range}` } };
+    const answer = await openAnswer(url, request, deadline.signal);
     const chunks: Buffer[] = [];
     let received = 0;
     for await (const chunk of answer.body as AsyncIterable<Buffer>) {

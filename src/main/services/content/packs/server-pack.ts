@@ -46,8 +46,8 @@ function findMostCommon(
 ): string | undefined {
   for (const group of groups) {
     const counts = new Map<string, number>();
-    for (const found of group.flatMap((path) => read(nameOf(path)) ?? [])) {
-      counts.set(found, (counts.get(found) ?? 0) + 1);
+    for (const value of group.flatMap((path) => read(nameOf(path)) ?? [])) {
+      counts.set(value, (counts.get(value) ?? 0) + 1);
     }
     const [best] = [...counts].toSorted(([, one], [, other]) => other - one);
     if (best) return best[0];
@@ -88,7 +88,7 @@ export function readManifest(content: string): Partial<PackAnalysis> {
   };
 }
 
-const known = (analysis: Partial<PackAnalysis>): Partial<PackAnalysis> =>
+const withoutBlanks = (analysis: Partial<PackAnalysis>): Partial<PackAnalysis> =>
   Object.fromEntries(Object.entries(analysis).filter(([, value]) => value !== undefined));
 
 /** Reads the file with this name that is nearest to the root of the archive. */
@@ -111,11 +111,11 @@ async function readScripts(zip: ZipReader, wrappers: number): Promise<Partial<Pa
   });
   const rankOf = ({ path }: { readonly path: string }) =>
     Number(/start|run/i.test(path)) + 2 * Number(/variables\.txt$/i.test(path));
-  let found: Partial<PackAnalysis> = {};
+  let analysis: Partial<PackAnalysis> = {};
   for (const entry of files.toSorted((a, b) => rankOf(a) - rankOf(b))) {
-    found = { ...found, ...known(readVariables((await zip.read(entry)).toString())) };
+    analysis = { ...analysis, ...withoutBlanks(readVariables((await zip.read(entry)).toString())) };
   }
-  return found;
+  return analysis;
 }
 
 /** Reads the details of a server pack. Throws for other archives. */
@@ -130,5 +130,5 @@ export async function analyzeServerPack(zip: ZipReader): Promise<PackAnalysis> {
     // Many manifests are invalid.
   }
   const scripts = await readScripts(zip, withoutWrappers(paths).wrappers);
-  return { ...guess, ...known(manifest), ...scripts };
+  return { ...guess, ...withoutBlanks(manifest), ...scripts };
 }

@@ -55,6 +55,6 @@ export function upsertAccount<Account extends McAccount>(
 ): readonly Account[] {
   const isKnown = accounts.some(({ accountId }) => accountId === account.accountId);
   return isKnown
-    ? accounts.map((known) => (known.accountId === account.accountId ? { ...known, ...account } : known))
+    ? accounts.map((stored) => (stored.accountId === account.accountId ? { ...stored, ...account } : stored))
     : [account, ...accounts];
 }

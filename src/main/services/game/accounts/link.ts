@@ -21,9 +21,9 @@ async function getSignedInUser(): Promise<SignedInUser | undefined> {
 }
 
 async function requireSignedInUser(): Promise<SignedInUser> {
-  const found = await getSignedInUser();
-  if (!found) throw new FailureError('notSignedIn');
-  return found;
+  const user = await getSignedInUser();
+  if (!user) throw new FailureError('notSignedIn');
+  return user;
 }
 
 /** Updates the user's player ids in the mirror, before the backend reports the change. */
@@ -36,14 +36,14 @@ async function linkAs(
   { uuid, name }: Pick<McAccount, 'uuid' | 'name'>,
   accessToken = '',
 ): Promise<void> {
-  const { data: known } = await withSupabaseRetry(() =>
+  const { data: linked } = await withSupabaseRetry(() =>
     client.from('mc_accounts').select('mc_username,xuid').eq('uuid', uuid).maybeSingle<LinkedMcAccount>(),
   );
   const fromToken = extractMinecraftJwtXuid(accessToken).trim();
-  const stored = known?.xuid?.trim() ?? '';
+  const stored = linked?.xuid?.trim() ?? '';
   const xuid = fromToken || (/^\d{5,32}$/.test(stored) ? stored : '');
   if (!xuid) throw new FailureError('xboxNumberMissing');
-  const mc_username = name.trim() || known?.mc_username?.trim() || uuid;
+  const mc_username = name.trim() || linked?.mc_username?.trim() || uuid;
   await withSupabaseRetry(() =>
     client
       .from('mc_accounts')
@@ -66,17 +66,17 @@ export async function linkMinecraftAccountToVezorIvarive(
   account: McAccount,
   accessToken: string | undefined,
 ): Promise<void> {
-  const found = await getSignedInUser();
-  if (found) await linkAs(found, account, accessToken);
+  const user = await getSignedInUser();
+  if (user) await linkAs(user, account, accessToken);
 }
 
 export async function unlinkMinecraftAccount(accountId: string): Promise<void> {
-  const found = await getSignedInUser();
-  if (!found) return;
-  const { client, userId } = found;
+  const user = await getSignedInUser();
+  if (!user) return;
+  const { client, userId } = user;
   const link = { mc_account_id: accountId, vezorivarive_account_id: userId };
   await withSupabaseRetry(() => client.from('user_mc_accounts').delete().match(link));
-  await clearIdentity(found, accountId);
+  await clearIdentity(user, accountId);
 }
 
 /** Removes the user's current player. With an account id, only if that account is the current player. */
@@ -111,20 +111,20 @@ export async function linkedAccounts(): Promise<readonly LinkedMcAccount[]> {
 export async function selectLinked(given: string): Promise<void> {
   const uuid = given.trim();
   if (!uuid) throw new FailureError('minecraftIdMissing');
-  const found = await requireSignedInUser();
+  const user = await requireSignedInUser();
   const { data } = await withSupabaseRetry(() =>
-    found.client
+    user.client
       .from('user_mc_accounts')
       .select('mc_account_id')
-      .match({ mc_account_id: uuid, vezorivarive_account_id: found.userId }),
+      .match({ mc_account_id: uuid, vezorivarive_account_id: user.userId }),
   );
   if (!data?.length) throw new FailureError('minecraftAccountNotLinked');
-  await linkAs(found, { uuid, name: '' });
+  await linkAs(user, { uuid, name: '' });
 }
 
 /** Makes the active Minecraft account on this computer the user's current player. */
 export async function linkActive(active: McAccount | undefined, accessToken?: string): Promise<void> {
-  const found = await requireSignedInUser();
+  const user = await requireSignedInUser();
   if (!active) throw new FailureError('noMinecraftAccount');
-  await linkAs(found, active, accessToken);
+  await linkAs(user, active, accessToken);
 }

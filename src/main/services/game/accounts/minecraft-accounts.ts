@@ -94,8 +94,8 @@ export class MinecraftAccounts {
     const { accounts } = await this.parts.file.read();
     const account = accounts.find((stored) => stored.accountId === id);
     if (!account) return undefined;
-    const known = this.#tokens.get(id) ?? account.refreshToken;
-    if (known) return known;
+    const token = this.#tokens.get(id) ?? account.refreshToken;
+    if (token) return token;
     try {
       const token = await this.parts.secrets.read(id);
       if (token) this.#tokens.set(id, token);

@@ -37,11 +37,11 @@ const FILES_AT_ONCE = 8;
 async function choosePack(
   row: RequiredModRow,
   instanceDir: string,
-  wanted: ModsWanted,
+  game: ModsWanted,
   onStage: OnStage,
 ): Promise<ClientPack> {
-  if (row.source?.trim().toLowerCase() === 'curseforge') return curseForgePack(row, wanted, onStage);
-  return isModrinthPack(row) ? modrinthPack(row, onStage) : packOfFile(row, instanceDir, wanted);
+  if (row.source?.trim().toLowerCase() === 'curseforge') return curseForgePack(row, game, onStage);
+  return isModrinthPack(row) ? modrinthPack(row, onStage) : packOfFile(row, instanceDir, game);
 }
 
 /**
@@ -51,11 +51,11 @@ async function choosePack(
 export async function prepareClientPack(
   row: RequiredModRow,
   instanceDir: string,
-  wanted: ModsWanted,
+  game: ModsWanted,
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<readonly string[]> {
-  const pack = await choosePack(row, instanceDir, wanted, onStage);
+  const pack = await choosePack(row, instanceDir, game, onStage);
   const { recordName } = pack;
   await removeClientPack(
     instanceDir,
@@ -146,7 +146,7 @@ async function installPack(
   const { record, files, overrides } = content;
   const noted = before?.vezorivarivePack;
   const isTrusted = noted?.version === 2;
-  const known: InstalledFiles = {
+  const installedFiles: InstalledFiles = {
     ...noted?.files,
     ...(!isTrusted && (await findUnrecordedFiles(instanceDir, pack, content, signal))),
   };
@@ -156,10 +156,10 @@ async function installPack(
 
   /** Files that the player or the game has changed stay, except incomplete archives. */
   const mayWrite = async (path: string): Promise<boolean> => {
-    const found = readFileState(instanceDir, path);
-    if (!found) return true;
-    if (isSameState(found, known[path])) return !isTrusted || noted.id !== pack.id;
-    return isArchive(path) && (path in known || !(await isReadable(join(instanceDir, path))));
+    const state = readFileState(instanceDir, path);
+    if (!state) return true;
+    if (isSameState(state, installedFiles[path])) return !isTrusted || noted.id !== pack.id;
+    return isArchive(path) && (path in installedFiles || !(await isReadable(join(instanceDir, path))));
   };
   const isMissing = await Promise.all(
     files.map(({ path, size }) =>
@@ -178,10 +178,10 @@ async function installPack(
   if (missing.length + entries.size > 0) await flushTree(folder);
   throwIfAborted(signal);
 
-  const overridePaths = pack.archive ? [...overrides.keys()] : Object.keys(known); // if the archive is gone, its overrides stay
+  const overridePaths = pack.archive ? [...overrides.keys()] : Object.keys(installedFiles); // if the archive is gone, its overrides stay
   const paths = [...new Set([...files.map(({ path }) => path), ...overridePaths])];
   const installed = paths.flatMap((path) => {
-    const inPlace = isArchive(path) ? readFileState(instanceDir, path) : known[path];
+    const inPlace = isArchive(path) ? readFileState(instanceDir, path) : installedFiles[path];
     const state = readFileState(folder, path) ?? inPlace;
     return state ? [[path, state] as const] : [];
   });
@@ -193,7 +193,7 @@ async function installPack(
       files: Object.fromEntries(installed),
       isComplete,
       version: 2,
-      replaced: known,
+      replaced: installedFiles,
     },
   });
   return modNamesOf(paths);

@@ -33,8 +33,8 @@ async function findIdenticalFile(
   for (const folder of folders) {
     for (const name of await jarsIn(folder)) {
       const path = join(folder, name);
-      const found = await stat(path).catch(() => undefined);
-      if (found && (!size || found.size === size) && (await isDownloaded(path, digests))) return path;
+      const stats = await stat(path).catch(() => undefined);
+      if (stats && (!size || stats.size === size) && (await isDownloaded(path, digests))) return path;
     }
   }
   return undefined;

@@ -31,15 +31,15 @@ function packFileOf(file: CfContentFile, folders: readonly string[]): ListedPack
 }
 
 /** How a CurseForge pack lists its content, wherever the archive comes from. */
-export const curseForgeContent = (wanted: ModsWanted): Pick<ClientPack, 'filesOf' | 'overridesOf'> => ({
+export const curseForgeContent = (game: ModsWanted): Pick<ClientPack, 'filesOf' | 'overridesOf'> => ({
   async filesOf({ files }, signal) {
     if (!Array.isArray(files)) throw new FailureError('packDamaged');
     const ids = files.map((file) => Number(Object(file).fileID));
-    const known = await abortable(fetchCfFiles(ids), signal);
-    const gone = ids.filter((id) => !known.has(id));
+    const records = await abortable(fetchCfFiles(ids), signal);
+    const gone = ids.filter((id) => !records.has(id));
     if (gone.length > 0) console.warn('[CF pack] CurseForge no longer has the files', gone.join(', '));
-    const folders = getOwnJarFolders(wanted);
-    return [...known.values()]
+    const folders = getOwnJarFolders(game);
+    return [...records.values()]
       .filter(({ fileName }) => isPlain(fileName.trim()))
       .map((file) => packFileOf(file, folders));
   },
@@ -48,11 +48,11 @@ export const curseForgeContent = (wanted: ModsWanted): Pick<ClientPack, 'filesOf
   ],
 });
 
-export function curseForgePack(row: RequiredModRow, wanted: ModsWanted, onStage: OnStage): ClientPack {
+export function curseForgePack(row: RequiredModRow, game: ModsWanted, onStage: OnStage): ClientPack {
   const fileId = curseForgeFileId(row);
   if (fileId === undefined) throw new FailureError('clientPackWithoutFileId');
   return {
-    ...curseForgeContent(wanted),
+    ...curseForgeContent(game),
     id: String(fileId),
     recordName: 'manifest.json',
     archive: join(getVezorIvariveDir(), 'modpack-cache', `curseforge-${fileId}.zip`),

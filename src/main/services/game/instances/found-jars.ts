@@ -51,8 +51,8 @@ async function findIn(folder: string, name?: string): Promise<FoundJar | undefin
 
 /** A jar in the cache. A damaged one counts as missing and is downloaded again. */
 async function findCached(folder: string, name?: string): Promise<FoundJar | undefined> {
-  const found = await findIn(folder, name);
-  return found && (await isWholeArchive(found.path)) ? found : undefined;
+  const jar = await findIn(folder, name);
+  return jar && (await isWholeArchive(jar.path)) ? jar : undefined;
 }
 
 /** Ids become part of paths and addresses. */
@@ -79,20 +79,20 @@ async function fetchVersion(id: string): Promise<ModrinthVersion | undefined> {
 }
 
 /** The versions that match a row, the best match first, then the newest. */
-async function versionsOf(row: RequiredModRow, wanted: ModsWanted): Promise<readonly ModrinthVersion[]> {
+async function versionsOf(row: RequiredModRow, game: ModsWanted): Promise<readonly ModrinthVersion[]> {
   const pinned = pinnedVersion(row);
   const exact = isCatalogueId(pinned) ? await fetchVersion(pinned) : undefined;
   if (exact) return [exact];
   const project = row.id?.trim() || row.projectId?.trim() || row.name?.trim() || '';
-  const version = catalogueVersion(row.mcVersion || wanted.gameVersion);
+  const version = catalogueVersion(row.mcVersion || game.gameVersion);
   const listed = await modrinthGet(`project/${encodeURIComponent(project)}/version`, {
-    loaders: loadersFor(wanted.loader),
+    loaders: loadersFor(game.loader),
     game_versions: [version],
     include_changelog: 'false',
   });
   const versions = Array.isArray(listed) ? (listed as readonly ModrinthVersion[]) : [];
   if (versions.length === 0) {
-    throw new FailureError('clientModWithoutVersions', { project, version, loader: wanted.loader });
+    throw new FailureError('clientModWithoutVersions', { project, version, loader: game.loader });
   }
   if (!pinned) return versions;
   const numbered = versions.filter(({ id, version_number }) => id === pinned || version_number === pinned);
@@ -123,7 +123,7 @@ export const explainDeletedFile = (name: string, error: unknown): unknown =>
 /** A mod from Modrinth. Works offline if it was downloaded before. */
 export async function resolveRequiredModrinthMod(
   row: RequiredModRow,
-  wanted: ModsWanted,
+  game: ModsWanted,
   signal: AbortSignal,
 ): Promise<FoundJar> {
   const pinned = pinnedVersion(row);
@@ -131,22 +131,22 @@ export async function resolveRequiredModrinthMod(
   const cached =
     isCatalogueId(pinned) && name ? await findCached(getCacheFolder('modrinth', pinned), name) : undefined;
   if (cached) return cached;
-  return fetchModrinthMod(row, wanted, signal).catch((error) => {
+  return fetchModrinthMod(row, game, signal).catch((error) => {
     throw explainDeletedFile(row.name || row.id, error);
   });
 }
 
 async function fetchModrinthMod(
   row: RequiredModRow,
-  wanted: ModsWanted,
+  game: ModsWanted,
   signal: AbortSignal,
 ): Promise<FoundJar> {
-  const found = findFileIn(row, await abortable(versionsOf(row, wanted), signal));
-  if (!found) {
-    const version = row.mcVersion || wanted.gameVersion;
-    throw new FailureError('clientModWithoutFile', { project: row.name, version, loader: wanted.loader });
+  const build = findFileIn(row, await abortable(versionsOf(row, game), signal));
+  if (!build) {
+    const version = row.mcVersion || game.gameVersion;
+    throw new FailureError('clientModWithoutFile', { project: row.name, version, loader: game.loader });
   }
-  const { id, file, fileName } = found;
+  const { id, file, fileName } = build;
   const folder = getCacheFolder('modrinth', id);
   const before = await findCached(folder, fileName);
   if (before) return before;
@@ -171,7 +171,7 @@ export async function findCurseForgeMod(
   row: RequiredModRow,
   fileId: number,
   records: () => Promise<ReadonlyMap<number, CfContentFile>>,
-  wanted: ModsWanted,
+  game: ModsWanted,
   signal: AbortSignal,
 ): Promise<FoundJar | undefined> {
   const folder = getCacheFolder('curseforge', fileId);
@@ -181,7 +181,7 @@ export async function findCurseForgeMod(
   const fileName = normalizeJarFileName(file?.fileName);
   if (!file || !fileName) return undefined;
   const path = join(folder, fileName);
-  const how = { type: 'mod', label: row.name, target: path, folders: getOwnJarFolders(wanted) } as const;
+  const how = { type: 'mod', label: row.name, target: path, folders: getOwnJarFolders(game) } as const;
   if (await fetchCurseForgeFile(file, how, signal)) return { fileName, path };
   throw new FailureError('clientModNotFetched', { name: row.name || fileName });
 }
@@ -190,16 +190,16 @@ export async function findCurseForgeMod(
  * Searches this computer for a mod that no catalogue has. The player may have received it from the server's owner, or
  * use it on another server.
  */
-export async function findOwnJar(row: RequiredModRow, wanted: ModsWanted): Promise<FoundJar> {
+export async function findOwnJar(row: RequiredModRow, game: ModsWanted): Promise<FoundJar> {
   const name = normalizeJarFileName(row.fileName);
-  const folders = getOwnJarFolders(wanted);
+  const folders = getOwnJarFolders(game);
   for (const folder of name ? [...folders, join(getMinecraftDir(), 'mods')] : []) {
-    const found = await findIn(folder, name);
-    if (found) return found;
+    const jar = await findIn(folder, name);
+    if (jar) return jar;
   }
   const hint = name ? `(by filename) (${name})` : '(missing fileName)';
   throw new FailureError('clientModMissing', {
-    server: wanted.serverName,
+    server: game.serverName,
     name: row.name || name || 'unknown',
     folder: folders[0],
     hint,

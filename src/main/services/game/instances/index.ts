@@ -27,24 +27,23 @@ interface ClientMods extends ModsWanted {
 
 /** Installs the mods that a server requires into its instance. Works offline when nothing has changed. */
 export async function validateClientMods(
-  { instanceDir, requiredMods, lookupFailure, ...wanted }: ClientMods,
+  { instanceDir, requiredMods, lookupFailure, ...game }: ClientMods,
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<void> {
   onStage(stageOf('syncingClientMods'));
   await makeFolder(instanceDir);
-  await removeOldPeerMods(instanceDir, wanted, signal);
+  await removeOldPeerMods(instanceDir, game, signal);
   const packs = requiredMods.filter(({ type, modScope }) => type === 'modpack' && modScope !== 'server');
   const pack = packs.find(({ modScope }) => modScope === 'client') ?? packs[0];
   const installed = lookupFailure ? await findInstalledCurseForgePack(instanceDir) : undefined;
   if (lookupFailure && !installed && !pack) throw lookupFailure;
-  const names =
-    installed ?? (pack ? await prepareClientPack(pack, instanceDir, wanted, onStage, signal) : []);
+  const names = installed ?? (pack ? await prepareClientPack(pack, instanceDir, game, onStage, signal) : []);
   if (!pack && !installed) {
     await removeClientPack(instanceDir, 'modrinth.index.json');
     await removeClientPack(instanceDir, 'manifest.json');
     await removePrepared(instanceDir);
   }
-  await prepareInstanceMods(requiredMods, instanceDir, wanted, new Set(names), signal);
+  await prepareInstanceMods(requiredMods, instanceDir, game, new Set(names), signal);
   onStage(stageOf('clientModsReady'));
 }

@@ -65,8 +65,8 @@ async function readJarState(modsDir: string, file: string) {
 }
 
 async function isUnchanged(modsDir: string, jar: PlacedJar): Promise<boolean> {
-  const found = await readJarState(modsDir, jar.file).catch(() => undefined);
-  if (found?.size !== jar.size || found.mtimeMs !== jar.mtimeMs) return false;
+  const state = await readJarState(modsDir, jar.file).catch(() => undefined);
+  if (state?.size !== jar.size || state.mtimeMs !== jar.mtimeMs) return false;
   if (jar.isOthers) return true;
   // The jar may have been damaged when it was copied.
   return checkJar(join(modsDir, jar.file)).then(
@@ -147,14 +147,14 @@ export async function installJars(
   const missing = needs.filter(({ key }) => !placed.has(key));
   if (former.length === 0 && missing.length === 0) return;
 
-  const found = await mapConcurrently(missing, MAX_PARALLEL, signal, async (need, ended) => ({
+  const foundJars = await mapConcurrently(missing, MAX_PARALLEL, signal, async (need, ended) => ({
     need,
     jar: await need.find(ended),
   }));
   const ours = before.jars.filter((name) => !kept.has(name));
   const findReplacement =
     missing.length > 0 ? await findOtherJars(modsDir, new Set(ours), signal) : undefined;
-  const jars = await mapConcurrently(found, MAX_PARALLEL, signal, async (one) => ({
+  const jars = await mapConcurrently(foundJars, MAX_PARALLEL, signal, async (one) => ({
     ...one,
     other: await findReplacement?.(one.jar),
   }));

@@ -27,13 +27,13 @@ const PLAYER_FOLDERS = /^(?:mods|config|defaultconfigs|kubejs|scripts|resourcepa
 
 type Content = Pick<ClientPack, 'recordName' | 'record' | 'filesOf' | 'overridesOf'>;
 
-const contentFor = (recordName: PackRecordName, wanted: ModsWanted): Content => ({
+const contentFor = (recordName: PackRecordName, game: ModsWanted): Content => ({
   recordName,
-  ...(recordName === 'manifest.json' ? curseForgeContent(wanted) : modrinthContent),
+  ...(recordName === 'manifest.json' ? curseForgeContent(game) : modrinthContent),
 });
 
 /** What an archive contains for players: a list of files, or the mods themselves. Undefined if it is not a pack. */
-async function readPackContent(archive: string, wanted: ModsWanted): Promise<Content | undefined> {
+async function readPackContent(archive: string, game: ModsWanted): Promise<Content | undefined> {
   const zip = await ZipReader.open(archive).catch(() => undefined);
   if (!zip) return undefined;
   try {
@@ -46,7 +46,7 @@ async function readPackContent(archive: string, wanted: ModsWanted): Promise<Con
       // Some tools for server packs list the paths in the archive instead.
       if (!Array.isArray(record.files) || record.files.some((file: unknown) => typeof file === 'string'))
         continue;
-      const content = contentFor(name, wanted);
+      const content = contentFor(name, game);
       const places = content.overridesOf(record);
       return {
         ...content,
@@ -61,7 +61,7 @@ async function readPackContent(archive: string, wanted: ModsWanted): Promise<Con
     const hasMods = zip.entries.some(({ path }) => /^mods\/.+\.jar$/i.test(placing(path) ?? ''));
     if (!hasMods) return undefined;
     const record = { files: [] };
-    return { ...contentFor('modrinth.index.json', wanted), record, overridesOf: () => [placing] };
+    return { ...contentFor('modrinth.index.json', game), record, overridesOf: () => [placing] };
   } catch {
     return undefined;
   } finally {
@@ -77,14 +77,14 @@ export const keepPackOfPlayers = (serverPath: string, archive: string, signal: A
 export async function packOfFile(
   { name, source }: RequiredModRow,
   instanceDir: string,
-  wanted: ModsWanted,
+  game: ModsWanted,
 ): Promise<ClientPack> {
   const fetchArchive = async () => {
     throw new FailureError('packDamaged');
   };
-  const kept = wanted.serverPath ? [getStoredPackPath(wanted.serverPath)] : [];
+  const kept = game.serverPath ? [getStoredPackPath(game.serverPath)] : [];
   for (const archive of [...kept, ...(await archivesIn(instanceDir))]) {
-    const content = await readPackContent(archive, wanted);
+    const content = await readPackContent(archive, game);
     if (!content) continue;
     const { size, mtimeMs } = await stat(archive);
     return { ...content, id: `file ${size} ${mtimeMs}`, archive, fetchArchive };
@@ -92,8 +92,8 @@ export async function packOfFile(
   for (const recordName of RECORD_NAMES) {
     const record = await readPackRecord(instanceDir, recordName);
     const id = record?.vezorivarivePack?.id ?? 'unpacked by the player';
-    if (record) return { ...contentFor(recordName, wanted), id, fetchArchive };
+    if (record) return { ...contentFor(recordName, game), id, fetchArchive };
   }
   if (isModrinthSource(source)) throw new FailureError('clientPackWithoutIds');
-  throw new FailureError('clientPackOfFile', { server: wanted.serverName, name, folder: instanceDir });
+  throw new FailureError('clientPackOfFile', { server: game.serverName, name, folder: instanceDir });
 }

@@ -63,7 +63,7 @@ export async function isPackInPlace(
   const right = await Promise.all(
     archives.map(([path, [size]]) =>
       stat(join(instanceDir, path)).then(
-        (found) => found.size === size,
+        (stats) => stats.size === size,
         () => false,
       ),
     ),
@@ -72,8 +72,8 @@ export async function isPackInPlace(
 }
 
 export function readFileState(folder: string, path: string): InstalledFile | undefined {
-  const found = lstatSync(join(folder, path), { throwIfNoEntry: false });
-  return found && [found.size, found.mtimeMs];
+  const stats = lstatSync(join(folder, path), { throwIfNoEntry: false });
+  return stats && [stats.size, stats.mtimeMs];
 }
 
 /** A copy to another disk may round the time. */

@@ -29,9 +29,9 @@ async function findInstalledElsewhere(key: string) {
 }
 
 /** The newest build for exactly this game version. If Modrinth does not answer, an installed build is used. */
-async function findNewest(id: string, name: string, wanted: ModsWanted): Promise<NeededJar> {
-  const { gameVersion, loader } = wanted;
-  const key = `${id}${getGameSuffix(wanted)}`;
+async function findNewest(id: string, name: string, game: ModsWanted): Promise<NeededJar> {
+  const { gameVersion, loader } = game;
+  const key = `${id}${getGameSuffix(game)}`;
   const chosen = modrinthCatalogue.choose({ projectId: id }, { gameVersion, loader, isExact: true });
   const file = await chosen.catch(() => undefined);
   return {
@@ -44,7 +44,7 @@ async function findNewest(id: string, name: string, wanted: ModsWanted): Promise
         throw new FailureError('clientModWithoutVersions', { project: name, version: gameVersion, loader });
       }
       const row = { type: 'mod', source: 'modrinth', id, name, fileName, modVersion: versionId };
-      return resolveRequiredModrinthMod(row, wanted, signal);
+      return resolveRequiredModrinthMod(row, game, signal);
     },
   };
 }
@@ -52,12 +52,12 @@ async function findNewest(id: string, name: string, wanted: ModsWanted): Promise
 /** Installs the mods that a game needs to join a friend's computer directly. */
 export async function prepareP2PMod(
   instanceDir: string,
-  wanted: ModsWanted,
+  game: ModsWanted,
   signal: AbortSignal,
 ): Promise<void> {
   const needs = await Promise.all([
-    findNewest(services().peerModProject, 'vezorivarivemod', wanted),
-    ...(wanted.loader === 'fabric' ? [findNewest(FABRIC_API.projectId, FABRIC_API.modId, wanted)] : []),
+    findNewest(services().peerModProject, 'vezorivarivemod', game),
+    ...(game.loader === 'fabric' ? [findNewest(FABRIC_API.projectId, FABRIC_API.modId, game)] : []),
   ]);
   await installJars(needs, { instanceDir, recordName: RECORD_NAME, kept: new Set(), signal });
 }
@@ -65,10 +65,10 @@ export async function prepareP2PMod(
 /** Removes these mods if they were installed for another game version, because the game would not start with them. */
 export const removeOldPeerMods = (
   instanceDir: string,
-  wanted: ModsWanted,
+  game: ModsWanted,
   signal: AbortSignal,
 ): Promise<void> =>
-  removeInstalledJars((key) => key.endsWith(getGameSuffix(wanted)), {
+  removeInstalledJars((key) => key.endsWith(getGameSuffix(game)), {
     instanceDir,
     recordName: RECORD_NAME,
     signal,

@@ -24,9 +24,9 @@ const fitting = (row: RequiredModRow, { gameVersion: mcVersion }: ModsWanted): R
 /** The fields of a row that determine the file. */
 const keyOf = (
   { source, id, fileID, versionId, modVersion, mcVersion, fileName }: RequiredModRow,
-  wanted: ModsWanted,
+  game: ModsWanted,
 ) =>
-  [source, id, fileID, modVersion ?? versionId, fileName, mcVersion || wanted.gameVersion, wanted.loader]
+  [source, id, fileID, modVersion ?? versionId, fileName, mcVersion || game.gameVersion, game.loader]
     .map((part) => part ?? '')
     .join('|');
 
@@ -34,11 +34,11 @@ const keyOf = (
 export async function prepareInstanceMods(
   rows: readonly RequiredModRow[],
   instanceDir: string,
-  wanted: ModsWanted,
+  game: ModsWanted,
   kept: ReadonlySet<string>,
   signal: AbortSignal,
 ): Promise<void> {
-  const mods = rows.filter(isModForPlayers).map((row) => fitting(row, wanted));
+  const mods = rows.filter(isModForPlayers).map((row) => fitting(row, game));
   let records: ReturnType<typeof fetchCfFiles> | undefined;
   const fetchRecords = () => {
     records ??= fetchCfFiles(mods.flatMap((row) => curseForgeFileId(row) ?? []));
@@ -47,11 +47,11 @@ export async function prepareInstanceMods(
   const needs = mods.map((row): NeededJar => {
     const fileId = curseForgeFileId(row);
     return {
-      key: keyOf(row, wanted),
+      key: keyOf(row, game),
       async find(ended) {
-        if (isModrinthSource(row.source)) return resolveRequiredModrinthMod(row, wanted, ended);
-        const found = fileId && (await findCurseForgeMod(row, fileId, fetchRecords, wanted, ended));
-        return found || findOwnJar(row, wanted);
+        if (isModrinthSource(row.source)) return resolveRequiredModrinthMod(row, game, ended);
+        const jar = fileId && (await findCurseForgeMod(row, fileId, fetchRecords, game, ended));
+        return jar || findOwnJar(row, game);
       },
     };
   });

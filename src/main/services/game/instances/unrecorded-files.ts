@@ -42,10 +42,10 @@ export async function findUnrecordedFiles(
   signal: AbortSignal,
 ): Promise<InstalledFiles> {
   if (!pack.archive) return {};
-  const found: Record<string, InstalledFile> = {};
+  const files: Record<string, InstalledFile> = {};
   const add = async (path: string, size: number | undefined, isSame: (file: string) => Promise<boolean>) => {
     const state = readFileState(instanceDir, path);
-    if (state && state[0] === size && (await isSame(join(instanceDir, path)))) found[path] = state;
+    if (state && state[0] === size && (await isSame(join(instanceDir, path)))) files[path] = state;
   };
   const addFilesOf = async ({ overrides, files }: PackContent) => {
     for (const [path, { size, sum }] of overrides) await add(path, size, (file) => hasSum(file, sum));
@@ -67,5 +67,5 @@ export async function findUnrecordedFiles(
   const names = new Set(paths.map(withoutVersion));
   // The player may have added a mod again that the pack no longer contains.
   const isOfPack = (path: string) => !isArchive(path) || names.has(withoutVersion(path));
-  return Object.fromEntries(Object.entries(found).filter(([path]) => isOfPack(path)));
+  return Object.fromEntries(Object.entries(files).filter(([path]) => isOfPack(path)));
 }

@@ -86,8 +86,8 @@ export function peerArguments(
 
 /** The game's default memory in MiB: grows with the number of mods, and is limited by the computer's memory. */
 export function defaultClientHeapFromModCount(modJarCount: number, totalRamMb: number) {
-  const wanted = Math.min(12_288, Math.max(2048, 2560 + 28 * modJarCount));
-  const maxMemoryMb = Math.min(wanted, Math.max(2048, Math.floor(0.45 * totalRamMb)));
+  const usualMb = Math.min(12_288, Math.max(2048, 2560 + 28 * modJarCount));
+  const maxMemoryMb = Math.min(usualMb, Math.max(2048, Math.floor(0.45 * totalRamMb)));
   return { maxMemoryMb, minMemoryMb: startingHeap(maxMemoryMb) };
 }
 
@@ -138,11 +138,11 @@ export function fullLoaderVersion(
   loader: 'forge' | 'neoforge',
   gameVersion: string,
   named: string | undefined,
-  known: readonly string[],
+  versions: readonly string[],
 ): string | undefined {
   const isForGame = (version: string) => SERVER_KINDS[loader].gameVersionOf?.(version) === gameVersion;
   if (named && isForGame(named)) return named;
-  const fitting = known.filter(isForGame);
+  const fitting = versions.filter(isForGame);
   // A pack names Forge 47.4.10, whose full version is 1.20.1-47.4.10, or 1.7.10-10.13.4.1614-1.7.10 for the
   // oldest games.
   const whole = `${gameVersion}-${named}`;

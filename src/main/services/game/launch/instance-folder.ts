@@ -38,13 +38,13 @@ export async function prepareInstanceDir(
 export function keepInstanceOfChangedServers(): void {
   const cloudIdsOf = (servers: readonly StoredServer[]) =>
     new Map(servers.map(({ id, supabaseLocalServerId }) => [id, supabaseLocalServerId]));
-  let known = cloudIdsOf(getServerListSnapshot());
+  let cloudIds = cloudIdsOf(getServerListSnapshot());
   onServerListChange((servers) => {
-    const before = known;
-    known = cloudIdsOf(servers);
-    for (const [id, cloudId] of known) {
+    const before = cloudIds;
+    cloudIds = cloudIdsOf(servers);
+    for (const [id, cloudId] of cloudIds) {
       const formerId = before.get(id);
-      const isUsed = [...known.values()].includes(formerId);
+      const isUsed = [...cloudIds.values()].includes(formerId);
       if (formerId && formerId !== cloudId && !isUsed) void nameAfterLocalId(id, formerId);
     }
   });

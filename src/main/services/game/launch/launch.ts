@@ -161,9 +161,9 @@ async function readFriendAddresses(
 ): Promise<PeerAddresses | undefined> {
   const client = isBackendId(id) ? await backendClient() : undefined;
   const timeout = timeLimit(5000, signal);
-  const found = await client?.from('servers_p2p_info').select('*').eq('id', id).abortSignal(timeout);
-  if (found?.error) console.warn('[LaunchClient] Error fetching P2P info:', found.error.message);
-  return found?.data?.[0];
+  const answer = await client?.from('servers_p2p_info').select('*').eq('id', id).abortSignal(timeout);
+  if (answer?.error) console.warn('[LaunchClient] Error fetching P2P info:', answer.error.message);
+  return answer?.data?.[0];
 }
 
 /**
@@ -243,7 +243,7 @@ export async function chooseLoader(launch: Launch, signal: AbortSignal): Promise
   }
   const own = await findLocalServer(options);
   const named = (own && withRunningGameFields(own).loaderVersion) || ofPack;
-  const choose = (known: readonly string[]) => fullLoaderVersion(loader, gameVersion, named, known);
+  const choose = (versions: readonly string[]) => fullLoaderVersion(loader, gameVersion, named, versions);
   launch.loaderVersion = choose([]) ?? choose(await abortable(fetchLoaderVersions(loader), signal));
 }
 
@@ -252,9 +252,9 @@ async function getJavaVersionsFor(
   { gameVersion, loader }: ModsWanted,
   signal: AbortSignal,
 ): Promise<readonly number[]> {
-  const known = findJavaCompatibility(gameVersion, loader)?.works_with;
+  const majors = findJavaCompatibility(gameVersion, loader)?.works_with;
   // Old games without a loader work well only with the Java version they were made for.
-  if (known) return loader === 'vanilla' ? known.slice(0, 1) : known.toSorted((a, b) => b - a);
+  if (majors) return loader === 'vanilla' ? majors.slice(0, 1) : majors.toSorted((a, b) => b - a);
   return runsWithJavaFrom((await abortable(getRequiredJavaMajor(gameVersion), signal)) ?? 21).works_with;
 }
 

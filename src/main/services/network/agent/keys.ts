@@ -57,7 +57,7 @@ export class AgentKeys {
       await replaceFile(`${this.path}.guest-${hash}`, before, { mode: 0o600 });
     }
     await replaceFile(this.path, key, { mode: 0o600 });
-    await rm(this.#unlinkedPath, { force: true }).catch(() => {}); // has no effect beside a key
+    await rm(this.#unlinkedPath, { force: true }).catch(() => {}); // ignored while there is a key
     return async () => {
       if (wasUnlinked) await replaceFile(this.#unlinkedPath, '1');
       if (before) await renameWhenFree(previous, this.path);

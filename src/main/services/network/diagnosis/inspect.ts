@@ -34,13 +34,17 @@ type Finding = Pick<NetworkDiagnosis, 'state' | 'title' | 'details' | 'resolvedI
 };
 
 /** Resolves a host name and returns the network problem that the result reveals, if any. */
-async function inspectName(host: string, resolveHost: Lookup, found: string[]): Promise<Finding | undefined> {
+async function inspectName(
+  host: string,
+  resolveHost: Lookup,
+  allAddresses: string[],
+): Promise<Finding | undefined> {
   const { resolvers, otherResolver, knownName } = services().network;
   const resolver = resolvers[0] ?? '';
   const filtered = { state: 'dns_sinkholed', title: 'Connection Blocked by DNS Filter' } as const;
   try {
     const addresses = await resolveHost(host);
-    found.push(...addresses);
+    allAddresses.push(...addresses);
     const address = addresses.find(isPrivateAddress);
     if (!address) return undefined;
     console.warn('[NetworkDiagnostic] Sinkhole/private IP detected:', host, addresses);

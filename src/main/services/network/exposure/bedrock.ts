@@ -68,8 +68,9 @@ export async function writePublicAddress(server: StoredServer, signal: AbortSign
   if (editionOf(serverType) !== 'bedrock') return;
   const { properties, present, isOfUser } = await readBedrockSettings(server);
   if (canHaveTunnel(properties) || listenPortsOf(serverType, properties).length === 0) return;
-  const found: PublicAccess = isOfUser ? { is: 'unknown' } : await findPublicAccess(SEARCH_MS, signal);
-  const access: PublicAccess = found.is === 'unknown' && present ? { is: 'router', address: present } : found;
+  const publicAccess: PublicAccess = isOfUser ? { is: 'unknown' } : await findPublicAccess(SEARCH_MS, signal);
+  const access: PublicAccess =
+    publicAccess.is === 'unknown' && present ? { is: 'router', address: present } : publicAccess;
   const address = 'address' in access ? access.address : present;
   const ports = address !== present && withPublicAddress(properties[UDP_PORTS], address);
   if (address && ports) {

@@ -61,7 +61,7 @@ export class FriendConnections {
    * router has a new address, or when the router no longer opens ports. Players who joined through an old peer
    * offer stay connected.
    */
-  async renew(renewOffer: (known?: PeerOffer) => Promise<PeerOffer | undefined>): Promise<'open' | 'lost'> {
+  async renew(renewOffer: (current?: PeerOffer) => Promise<PeerOffer | undefined>): Promise<'open' | 'lost'> {
     const { lanAddress, mapping, relay } = this.opened;
     const lanNow = await getLanIpv4();
     if (!lanNow) throw new Error('This computer is in no network');

@@ -88,7 +88,7 @@ class OpenServer {
     const closing = this.#closers.splice(0).map(async (close) => close());
     for (const result of await Promise.allSettled(closing)) {
       if (result.status === 'fulfilled') continue;
-      this.#isPortOpen = true; // everything else is on this computer, where closing does not fail
+      this.#isPortOpen = true; // only closing the port on the router can fail
       console.warn('[P2P Manager] Could not close a connection for friends:', result.reason);
     }
   }
@@ -220,17 +220,17 @@ export async function checkConnections(dueAt = Number.MAX_SAFE_INTEGER): Promise
 }
 
 /** Returns the current peer offer, or a new one if this computer's public address has changed. */
-async function renewOffer(openServer: OpenServer, known?: PeerOffer): Promise<PeerOffer | undefined> {
+async function renewOffer(openServer: OpenServer, current?: PeerOffer): Promise<PeerOffer | undefined> {
   try {
     const offer = await createIceOffer(openServer.server.id, openServer.port, openServer.signal);
     // When the STUN service does not answer, an offer contains only the local address.
-    const isWorse = known && isPrivateAddress(offer.ip) && !isPrivateAddress(known.ip);
-    if (offer.ip !== known?.ip && !isWorse) return await openServer.closeLater(Promise.resolve(offer));
+    const isWorse = current && isPrivateAddress(offer.ip) && !isPrivateAddress(current.ip);
+    if (offer.ip !== current?.ip && !isWorse) return await openServer.closeLater(Promise.resolve(offer));
     offer.close();
   } catch (error) {
-    if (known) throw error;
+    if (current) throw error;
   }
-  return known;
+  return current;
 }
 
 /** Renews and publishes a server's connections. After a failure, the next tick of the clock tries again. */
@@ -240,7 +240,7 @@ async function checkServer(openServer: OpenServer): Promise<void> {
   openServer.nextCheckAt = Number.POSITIVE_INFINITY;
   let nextCheckAt = 0;
   try {
-    const state = await connections.renew((known) => renewOffer(openServer, known));
+    const state = await connections.renew((current) => renewOffer(openServer, current));
     if (state === 'lost') return signal.aborted ? undefined : reopen(openServer);
     await connections.publish(record.cloudId, signal);
     nextCheckAt = Date.now() + CHECK_MS;

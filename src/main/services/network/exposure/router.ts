@@ -65,13 +65,13 @@ export class Router {
   ) {}
 
   static async find(signal: AbortSignal): Promise<Router> {
-    const known = services().router;
-    const location = known ? new URL(known) : await findDescription(signal);
+    const address = services().router;
+    const location = address ? new URL(address) : await findDescription(signal);
     const description = await requestText(location.href, { signal, timeoutMs: ANSWER_MS });
     const offered = description.match(/<service>[\s\S]*?<\/service>/g) ?? [];
     for (const service of SERVICES.map((name) => `urn:schemas-upnp-org:service:${name}`)) {
-      const found = offered.find((one) => valueIn(one, 'serviceType') === service);
-      const path = found && valueIn(found, 'controlURL');
+      const offeredService = offered.find((one) => valueIn(one, 'serviceType') === service);
+      const path = offeredService && valueIn(offeredService, 'controlURL');
       const control = path ? new URL(path, location) : undefined;
       if (control?.hostname === location.hostname) return new Router(control, service);
     }

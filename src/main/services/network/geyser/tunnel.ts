@@ -9,9 +9,9 @@ import { companionTunnelOf, fetchAgentData } from '../tunnels';
  * NetherNet is the peer-to-peer protocol of current Bedrock games.
  */
 export function netherNetTunnelOf(server: StoredServer): NetherNetTunnel | null | undefined {
-  const known = companionTunnelOf(server, 'mainBedrock');
-  if (!known) return known;
-  return known.tunnelType === 'nethernet' ? { token: known.nethernetToken ?? undefined } : null;
+  const tunnel = companionTunnelOf(server, 'mainBedrock');
+  if (!tunnel) return tunnel;
+  return tunnel.tunnelType === 'nethernet' ? { token: tunnel.nethernetToken ?? undefined } : null;
 }
 
 const PAUSE_MS = 750;

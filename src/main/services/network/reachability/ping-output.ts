@@ -25,8 +25,8 @@ const OTHERS = {
 export function parsePingOutput(output: string, isWindows: boolean): PingSummary {
   const patterns = isWindows ? WINDOWS : OTHERS;
   const read = (pattern: RegExp, group = 1): number | undefined => {
-    const found = pattern.exec(output)?.[group];
-    return found === undefined ? undefined : Number(found);
+    const text = pattern.exec(output)?.[group];
+    return text === undefined ? undefined : Number(text);
   };
   return {
     sent: read(patterns.sent) ?? 0,

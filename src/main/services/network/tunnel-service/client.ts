@@ -145,8 +145,8 @@ export class PlayitApiService {
     const { status, body } = error;
     try {
       this.#checkKey(JSON.parse(body), key, status);
-    } catch (found) {
-      if (found instanceof PlayitApiError) return found;
+    } catch (refusal) {
+      if (refusal instanceof PlayitApiError) return refusal;
     }
     console.error(`[PlayitAPI] ${path} answered ${status}: ${body.slice(0, 500)}`);
     const isGateway = [502, 503, 504].includes(status);

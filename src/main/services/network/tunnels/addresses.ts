@@ -11,11 +11,11 @@ const addressesIn = ({ tunnels }: TunnelsSnapshot) =>
 /** Keeps the address of each server in the list equal to that of its main tunnel. */
 export function updateServerAddresses(): void {
   followTunnels(getTunnelInfo);
-  let known = '[]';
+  let sentAddresses = '[]';
   onTunnelsChange((snapshot) => {
     const addresses = addressesIn(snapshot);
-    if (addresses === known) return;
-    known = addresses;
+    if (addresses === sentAddresses) return;
+    sentAddresses = addresses;
     refreshServerUrls().catch((error) =>
       console.error('[Tunnels] Could not update the addresses of servers:', messageOf(error)),
     );

@@ -128,8 +128,8 @@ interface Addition extends Receiver {
  * Creates a tunnel for a server. If it cannot be linked, it is deleted again, if necessary by the next run
  * of the application.
  */
-export async function addTunnel({ localPort, ...wanted }: Addition): Promise<CreatedTunnel> {
-  const { serverId, tunnelType, region, signal } = wanted;
+export async function addTunnel({ localPort, ...request }: Addition): Promise<CreatedTunnel> {
+  const { serverId, tunnelType, region, signal } = request;
   const server = await findServer(serverId);
   checkSupportsTunnels(server);
   const flag = mainFlagOf(tunnelType, server);
@@ -144,7 +144,7 @@ export async function addTunnel({ localPort, ...wanted }: Addition): Promise<Cre
   const { tunnelId } = created;
   try {
     signal?.throwIfAborted();
-    await assignTunnel(tunnelId, wanted);
+    await assignTunnel(tunnelId, request);
   } catch (error) {
     discardNewTunnel(tunnelId);
     throw error;

@@ -116,14 +116,14 @@ const KEPT_ON_NULL = ['localPort', 'status', 'tunnelType', 'ipv4', 'portStart', 
 /** Merges a change into the known state of a tunnel. */
 export function upsertTunnel(change: TunnelUpdate): void {
   if (!change.tunnelId) return;
-  const known = tunnels.get(change.tunnelId) ?? UNKNOWN;
+  const tunnel = tunnels.get(change.tunnelId) ?? UNKNOWN;
   const given = Object.fromEntries(
     Object.entries(change).filter(
       ([field, value]) =>
         value !== undefined && !(value === null && (KEPT_ON_NULL as readonly string[]).includes(field)),
     ),
   );
-  tunnels.set(change.tunnelId, { ...known, ...given, tunnelId: change.tunnelId });
+  tunnels.set(change.tunnelId, { ...tunnel, ...given, tunnelId: change.tunnelId });
   noteChange(change.tunnelId);
   notifyListeners();
 }
@@ -173,10 +173,10 @@ export function setTunnelGlobalMeta(
   },
 ): void {
   const { agentType, agentFailure, ...others } = given;
-  const known = Object.entries(others).filter(([, value]) => value !== undefined && value !== null);
+  const givenValues = Object.entries(others).filter(([, value]) => value !== undefined && value !== null);
   meta = {
     ...meta,
-    ...Object.fromEntries(known),
+    ...Object.fromEntries(givenValues),
     agentType: agentType === null ? undefined : (agentType ?? meta.agentType),
     agentFailure: agentFailure === null ? undefined : (agentFailure ?? meta.agentFailure),
   };

@@ -39,8 +39,8 @@ export async function deleteTunnelNow(tunnelId: string): Promise<void> {
 export const deleteTunnel = (tunnelId: string): Promise<void> =>
   playitQueue.add(() => deleteTunnelNow(tunnelId));
 
-export async function renameTunnel(tunnelId: string, wanted: string): Promise<void> {
-  const name = shortName(wanted);
+export async function renameTunnel(tunnelId: string, typedName: string): Promise<void> {
+  const name = shortName(typedName);
   if (!name || !tunnelId) throw new FailureError('tunnelNameMissing');
   await playitQueue.add(() => playitApiService.ask('tunnels_rename', { tunnel_id: tunnelId, name }), {
     retry: false,

@@ -62,7 +62,7 @@ export function discardNewTunnel(tunnelId: string): void {
  * Creates a tunnel and resolves when players can reach it. A tunnel that fails or is cancelled is deleted
  * again, and so is one for which `keepNewTunnel` was not called before the application ends.
  */
-export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<CreatedTunnel> {
+export async function createTunnel({ signal, ...request }: NewTunnel): Promise<CreatedTunnel> {
   const limit = new Deadline(signal);
   let hasTurn = false;
   let agent = getAgentId();
@@ -73,7 +73,7 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
       if (!hasTurn) limit.setLimit(ACCEPTED_MS, 'Playit.gg did not accept the tunnel in time');
       hasTurn = true;
       agent = getAgentId();
-      return requestTunnel(wanted).catch((error) => {
+      return requestTunnel(request).catch((error) => {
         refusal = error;
         const failure = tunnelFailureOf(error);
         if (!needsUserAction(failure)) throw error;
@@ -94,8 +94,8 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
     limit.end();
   }
   try {
-    if (wanted.tunnelType.startsWith('raw-')) await setLocalPort(tunnelId, wanted.localPort);
-    return await waitForAddress(tunnelId, wanted, agent, signal);
+    if (request.tunnelType.startsWith('raw-')) await setLocalPort(tunnelId, request.localPort);
+    return await waitForAddress(tunnelId, request, agent, signal);
   } catch (error) {
     discardNewTunnel(tunnelId);
     throw error;
@@ -104,17 +104,17 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
 
 type Wanted = Omit<NewTunnel, 'signal'>;
 
-async function requestTunnel(wanted: Wanted): Promise<string> {
-  const { tunnelType, localPort, serverName } = wanted;
+async function requestTunnel(request: Wanted): Promise<string> {
+  const { tunnelType, localPort, serverName } = request;
   const name = sanitizeTunnelName(serverName, tunnelType);
-  const region = toServiceRegion(await chooseRegion(wanted.region, tunnelType));
+  const region = toServiceRegion(await chooseRegion(request.region, tunnelType));
   const present = await listTunnels();
   // An earlier attempt may have created the tunnel although its answer was lost.
   await removeLeftovers(present).catch((error) =>
     console.warn('[TunnelCreate] Could not delete the tunnel of an earlier attempt yet:', messageOf(error)),
   );
   const id = await createRecorded({ tunnelType, localPort, name }, present, () =>
-    create(wanted, name, region),
+    create(request, name, region),
   );
   upsertTunnel({ tunnelId: id, name, localPort, status: 'enabled', tunnelType });
   return id;
@@ -258,12 +258,12 @@ export async function answerOf(creation: Promise<CreatedTunnel>): Promise<Tunnel
   }
 }
 
-async function createAndKeep(wanted: NewTunnel): Promise<CreatedTunnel> {
-  const created = await createTunnel(wanted);
+async function createAndKeep(request: NewTunnel): Promise<CreatedTunnel> {
+  const created = await createTunnel(request);
   await keepNewTunnel(created.tunnelId);
   return created;
 }
 
 /** Creates a tunnel that belongs to no server yet. Never throws: a failure is part of the answer. */
-export const createAndPollForTunnelDetails = (wanted: NewTunnel): Promise<TunnelCreation> =>
-  answerOf(createAndKeep(wanted));
+export const createAndPollForTunnelDetails = (request: NewTunnel): Promise<TunnelCreation> =>
+  answerOf(createAndKeep(request));

@@ -33,7 +33,7 @@ export function registerTunnelHandlers(): void {
   handle(IPC_CHANNELS.TUNNEL_START, (_event, { serverPort, tunnelType }) =>
     createAndPollForTunnelDetails({ tunnelType, localPort: serverPort }),
   );
-  handle(IPC_CHANNELS.CREATE_TUNNEL, (_event, wanted) => create(wanted));
+  handle(IPC_CHANNELS.CREATE_TUNNEL, (_event, request) => create(request));
   handle(IPC_CHANNELS.CANCEL_TUNNEL_CREATION, (_event, creationId) => creations.get(creationId)?.abort());
   handle(IPC_CHANNELS.LINK_TUNNEL, (_event, { tunnelId, ...receiver }) =>
     answer(assignTunnel(tunnelId, receiver)),
@@ -64,9 +64,9 @@ export function registerTunnelHandlers(): void {
 /** Tunnel creations that the window can cancel. */
 const creations = new Map<string, AbortController>();
 
-async function create(wanted: TunnelWanted): Promise<TunnelCreation> {
-  if (wanted.serverId === undefined) return createAndPollForTunnelDetails(wanted);
-  const { creationId = '', ...addition } = wanted;
+async function create(request: TunnelWanted): Promise<TunnelCreation> {
+  if (request.serverId === undefined) return createAndPollForTunnelDetails(request);
+  const { creationId = '', ...addition } = request;
   const cancel = new AbortController();
   creations.set(creationId, cancel);
   try {

@@ -62,7 +62,7 @@ function kindsFor(server: StoredServer, { selection }: Pick<TunnelsWanted, 'sele
  */
 export async function provideTunnels(
   serverId: string,
-  wanted: TunnelsWanted,
+  request: TunnelsWanted,
   signal?: AbortSignal,
 ): Promise<{ readonly missing?: unknown }> {
   const server = await findServer(serverId);
@@ -74,8 +74,8 @@ export async function provideTunnels(
     await noteMissingTunnels(serverId, isWanted ? tunnelFailureOf(problem) : undefined);
   };
   try {
-    const forPlayers = await providePlayerTunnels(server, wanted, signal);
-    const forVoiceChat = await provideVoiceTunnel(serverId, wanted, signal);
+    const forPlayers = await providePlayerTunnels(server, request, signal);
+    const forVoiceChat = await provideVoiceTunnel(serverId, request, signal);
     const missing = forPlayers.missing ?? forVoiceChat.missing;
     await note(missing);
     return { missing };
@@ -109,13 +109,13 @@ async function provideVoiceTunnel(
 
 async function providePlayerTunnels(
   server: StoredServer,
-  wanted: TunnelsWanted,
+  request: TunnelsWanted,
   signal: AbortSignal | undefined,
 ): Promise<{ readonly missing?: unknown }> {
   const provided: Provided[] = [];
   let missing: unknown;
   try {
-    const kinds = kindsFor(server, wanted);
+    const kinds = kindsFor(server, request);
     for (const [index, kind] of kinds.entries()) {
       const present = server.tunnels?.find((one) => one[kind.main]);
       if (present && !kind.picked) {
@@ -123,7 +123,7 @@ async function providePlayerTunnels(
         continue;
       }
       try {
-        provided.push(await provide(server, kind, wanted, signal));
+        provided.push(await provide(server, kind, request, signal));
       } catch (error) {
         const hasPickedNext = !kind.picked && kinds.slice(index + 1).some(({ picked }) => picked);
         if (signal?.aborted || (provided.length === 0 && !hasPickedNext)) throw error;

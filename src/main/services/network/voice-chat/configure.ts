@@ -16,15 +16,15 @@ export async function configureVoiceChat({ service, serverId, record, notes }: R
   const tunnel = companionTunnelOf(record, 'mainVoiceChat');
   const address = voiceAddressOf(tunnel);
   const current = address ?? (await askService(service, 'GET /voice-chat'));
-  const wanted = current.port;
-  if (!wanted) return;
-  const port = await claimCompanionPort('voiceChat', record, wanted);
+  const currentPort = current.port;
+  if (!currentPort) return;
+  const port = await claimCompanionPort('voiceChat', record, currentPort);
   // While the tunnel's address is unknown, the stored one may be right, so it is kept.
   const voiceHost = tunnel === null ? null : address?.voiceHost;
   await askService(service, 'PUT /voice-chat', { body: { port, voiceHost } });
   const access = tunnel === null ? null : (current.voiceHost ?? null);
   setCompanion(serverId, 'mainVoiceChat', { port, access });
-  if (port !== wanted && tunnel === null && !record.isFreshCopy) {
-    notes.push({ code: 'voiceChatPortMoved', values: { server: record.name, taken: wanted, port } });
+  if (port !== currentPort && tunnel === null && !record.isFreshCopy) {
+    notes.push({ code: 'voiceChatPortMoved', values: { server: record.name, taken: currentPort, port } });
   }
 }

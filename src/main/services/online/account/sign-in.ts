@@ -90,12 +90,13 @@ export async function confirmSignIn(signIn: SignIn, signal: AbortSignal): Promis
     return;
   }
   if (!proof.url) throw new FailureError('signInLinkMissing');
-  const known = proof.isAgreed && pendingConfirmation?.url === proof.url ? pendingConfirmation : undefined;
+  const confirmation =
+    proof.isAgreed && pendingConfirmation?.url === proof.url ? pendingConfirmation : undefined;
   pendingConfirmation = undefined;
-  const content = known?.content ?? readSignInLink(await followVerification(proof.url, signal));
+  const content = confirmation?.content ?? readSignInLink(await followVerification(proof.url, signal));
   signIn.content = content;
-  signIn.linkUserId = known?.userId;
-  if (content.kind === 'code' || known) return;
+  signIn.linkUserId = confirmation?.userId;
+  if (content.kind === 'code' || confirmation) return;
   const { auth } = await requireBackendClient();
   const { data } = await throwOnError(auth.getUser(content.access_token));
   signIn.linkUserId = data.user?.id;

@@ -117,14 +117,14 @@ async function refreshAuth(force: boolean): Promise<string | null> {
   try {
     const supabase = await backendClient();
     if (!supabase) return null;
-    const found = await supabase.auth.getSession();
-    if (found.error) {
+    const answer = await supabase.auth.getSession();
+    if (answer.error) {
       console.warn(
         '[supabaseService] getSession failed while refreshing realtime auth:',
-        found.error.message,
+        answer.error.message,
       );
     }
-    let { session } = found.data;
+    let { session } = answer.data;
     const expiring =
       !session?.access_token ||
       (session.expires_at ?? Number.POSITIVE_INFINITY) <= Date.now() / 1000 + TOKEN_REFRESH_BUFFER_SECONDS;

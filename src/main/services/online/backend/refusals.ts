@@ -7,7 +7,7 @@ const WRITTEN_FOR_USERS = 'P0001';
 
 /** The failure with exactly this text, so that the window can translate it. */
 export function refusalWithText(text: string, cause: unknown): FailureError | undefined {
-  const [code] = Object.entries(FAILURES).find(([, known]) => known === text) ?? [];
+  const [code] = Object.entries(FAILURES).find(([, failureText]) => failureText === text) ?? [];
   return code === undefined ? undefined : errorOf({ code, values: {} } as Failure, { cause });
 }
 

@@ -32,7 +32,7 @@ export class ContentFilter {
     return this.#bannedWords().reduce((masked, entry) => {
       const word = entry.trim();
       if (!word) return masked;
-      return masked.replace(new RegExp(escapeRegex(word), 'gi'), (found) => '*'.repeat(found.length));
+      return masked.replace(new RegExp(escapeRegex(word), 'gi'), (match) => '*'.repeat(match.length));
     }, input as string);
   }
 

@@ -48,8 +48,8 @@ async function readUser(id: string): Promise<CacheUser> {
  * user. Throws when the user cannot be read; missing friends and notifications are loaded later.
  */
 export async function initializeSupabaseCache(userId: string): Promise<void> {
-  const known = getSupabaseCache().user;
-  if (known && known.id !== userId) clearSupabaseCache();
+  const mirroredUser = getSupabaseCache().user;
+  if (mirroredUser && mirroredUser.id !== userId) clearSupabaseCache();
   const isSameAccount = createAccountCheck();
   const user = await readUser(userId);
   if (!isSameAccount()) throw new Error('The account was changed meanwhile');

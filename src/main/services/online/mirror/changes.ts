@@ -80,23 +80,23 @@ export function applyChanges(
       // The backend also returns the requests that the user has sent.
       if (table === 'notifications' && !isDeletion(change) && delivered.receiver_id !== user?.id) continue;
       const index = rows.findIndex((row) => KINDS[table].isSame(row, delivered));
-      const known = rows[index];
+      const presentRow = rows[index];
       if (isDeletion(change)) {
         const { remains } = KINDS[table];
-        const rest = known && remains && { id: known.id, ...remains };
-        if (known && !isDeepStrictEqual(rest, known)) {
+        const rest = presentRow && remains && { id: presentRow.id, ...remains };
+        if (presentRow && !isDeepStrictEqual(rest, presentRow)) {
           rows.splice(index, 1, ...(rest ? [rest] : []));
           isChanged = true;
         }
-        applied.push({ eventType: 'DELETE', old: { ...known, ...delivered } });
+        applied.push({ eventType: 'DELETE', old: { ...presentRow, ...delivered } });
         continue;
       }
-      const row = mirroredRow(table, delivered, known);
-      if (!isDeepStrictEqual(row, known)) {
-        rows[known ? index : rows.length] = row;
+      const row = mirroredRow(table, delivered, presentRow);
+      if (!isDeepStrictEqual(row, presentRow)) {
+        rows[presentRow ? index : rows.length] = row;
         isChanged = true;
       }
-      applied.push({ eventType: change.eventType, new: delivered, ...(known && { old: known }) });
+      applied.push({ eventType: change.eventType, new: delivered, ...(presentRow && { old: presentRow }) });
     }
     user = changedUser(user, table, change.new);
   }

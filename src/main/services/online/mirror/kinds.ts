@@ -92,13 +92,13 @@ export const ACCOUNT_COLUMNS: Readonly<Record<string, readonly string[]>> = {
 export function mirroredRow(
   table: MirroredTable,
   delivered: BackendRow,
-  known: BackendRow | undefined,
+  mirrored: BackendRow | undefined,
 ): BackendRow {
   const { columns } = KINDS[table];
-  if (!columns) return { ...known, ...delivered };
+  if (!columns) return { ...mirrored, ...delivered };
   const row: Record<string, unknown> = {};
   for (const [column, defaultValue] of Object.entries(columns)) {
-    const given = delivered[column] === undefined ? known?.[column] : delivered[column];
+    const given = delivered[column] === undefined ? mirrored?.[column] : delivered[column];
     const value = given === undefined ? defaultValue : (given ?? defaultValue ?? null);
     if (value !== undefined) row[column] = value;
   }

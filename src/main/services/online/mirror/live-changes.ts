@@ -78,8 +78,8 @@ async function open(channelNumber: number, { table, filters, refusals }: Subscri
   const channel = client.channel(`${table}:${channelNumber}`);
   channels.set(channelNumber, channel);
   for (const filter of channelFilters(table, filters)) {
-    const wanted = { event: '*', schema: 'public', table, ...(filter && { filter }) } as const;
-    channel.on('postgres_changes', wanted, (change) => handleChange(channelNumber, change));
+    const request = { event: '*', schema: 'public', table, ...(filter && { filter }) } as const;
+    channel.on('postgres_changes', request, (change) => handleChange(channelNumber, change));
   }
   channel.on('system', {}, ({ extension, status }: SystemMessage) => {
     if (extension === 'postgres_changes' && status === 'ok')
@@ -119,9 +119,9 @@ async function retryRead(id: string, attempt: number): Promise<void> {
   waitingReads.set(id, wait);
   // Aborted when another read has started.
   await waitForBackend(computeDelayMs(attempt, RETRY), wait.signal).catch(() => {});
-  const wanted = subscriptions.all.get(id);
+  const subscription = subscriptions.all.get(id);
   // A suspended subscription is read when it resumes.
-  if (!wait.signal.aborted && wanted?.channel !== undefined) await read(wanted, attempt + 1);
+  if (!wait.signal.aborted && subscription?.channel !== undefined) await read(subscription, attempt + 1);
 }
 
 function handleChange(

@@ -68,8 +68,8 @@ const profiles = new BatchLookup('profiles', async (ids) => {
       filters: [{ column: 'id', operator: 'in', value: ids }],
     },
   });
-  const found = new Set(fetchedEntries.map(({ id }) => id));
-  const gone = ids.filter((id) => !found.has(id));
+  const fetchedIds = new Set(fetchedEntries.map(({ id }) => id));
+  const gone = ids.filter((id) => !fetchedIds.has(id));
   mergeFetchedDataIntoCache(
     'users',
     gone.map((id) => ({ id, ...KINDS.users.remains })),
@@ -81,11 +81,11 @@ export const profilesLoaded = profiles.idle;
 
 /** Loads the profiles of users that rows refer to, because the window shows names and pictures. */
 function loadProfiles(columns: readonly string[], changes: readonly RowChange[]): void {
-  const known = new Set(
+  const loadedIds = new Set(
     getSupabaseCache().users.flatMap(({ id, profile_icon }) => (profile_icon === undefined ? [] : id)),
   );
   const ids = changes.flatMap(({ new: row }) => columns.map((column) => row?.[column]));
-  profiles.add(ids.filter((id): id is string => typeof id === 'string' && !known.has(id)));
+  profiles.add(ids.filter((id): id is string => typeof id === 'string' && !loadedIds.has(id)));
 }
 
 const serverOf = ({ meta_data, server_id }: NotificationRow): string | undefined =>
@@ -184,6 +184,6 @@ export async function lookUpUser(name: string): Promise<NamedUser | null> {
   // Deleted accounts keep their rows for a while, and their names may be in use again.
   const query = { table: 'users', select: ['id', 'username', 'deleted_at'], filters };
   const { fetchedEntries } = await fetchSupabaseWithCache({ query });
-  const found = fetchedEntries.filter(({ username }) => isNamed(name, username));
-  return found.length === 1 && found[0] ? namedUser(found[0]) : null;
+  const users = fetchedEntries.filter(({ username }) => isNamed(name, username));
+  return users.length === 1 && users[0] ? namedUser(users[0]) : null;
 }

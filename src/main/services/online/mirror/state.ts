@@ -120,8 +120,8 @@ export function setUserInCache(change: Partial<CacheUser>): void {
 export const announceAccount = (account: CacheSnapshot['account']): void => replace({ ...mirror, account });
 
 export function setBackendReachable(isInReach: boolean): void {
-  const { isOutOfReach: _before, ...known } = mirror;
-  replace(isInReach ? known : { ...known, isOutOfReach: true });
+  const { isOutOfReach: _before, ...rest } = mirror;
+  replace(isInReach ? rest : { ...rest, isOutOfReach: true });
 }
 
 /** Sets the signed-in user. */

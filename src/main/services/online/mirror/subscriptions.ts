@@ -55,8 +55,8 @@ const canFollow = (table: string, filters: readonly BackendFilter[]): boolean =>
   filters.length === 0 ||
   filters.some(({ column, value }) => (column === 'server_id' || column === 'user_id') && Boolean(value));
 
-const isSameRequest = (known: Subscription, { table, filters = [] }: RealtimeRequest): boolean =>
-  known.table === table && JSON.stringify(known.filters) === JSON.stringify(filters);
+const isSameRequest = (subscription: Subscription, { table, filters = [] }: RealtimeRequest): boolean =>
+  subscription.table === table && JSON.stringify(subscription.filters) === JSON.stringify(filters);
 
 /** The backend rejects the token as expired, so a new one is needed. */
 const isExpired = (error: Error | undefined): boolean =>
@@ -91,38 +91,38 @@ export function nextSubscriptions(
     if (channel !== undefined) effects.push({ kind: 'close', channel });
     return others;
   };
-  const open = (known: Subscription, error?: Error) => {
-    const subscription = { ...close(known), channel: ++channels };
-    next.set(known.id, subscription);
+  const open = (previous: Subscription, error?: Error) => {
+    const subscription = { ...close(previous), channel: ++channels };
+    next.set(previous.id, subscription);
     effects.push({ kind: 'open', channel: channels, subscription });
-    if (error || known.channel !== undefined) tell(subscription, 'pending', error);
+    if (error || previous.channel !== undefined) tell(subscription, 'pending', error);
   };
-  const remove = (known: Subscription) => {
-    close(known);
-    next.delete(known.id);
-    tell(known, 'removed');
+  const remove = (subscription: Subscription) => {
+    close(subscription);
+    next.delete(subscription.id);
+    tell(subscription, 'removed');
   };
-  const release = (known: Subscription, holder: Holder, times: number) => {
-    const left = (known.holders.get(holder) ?? 0) - times;
-    const holders = new Map(known.holders).set(holder, left);
+  const release = (subscription: Subscription, holder: Holder, times: number) => {
+    const left = (subscription.holders.get(holder) ?? 0) - times;
+    const holders = new Map(subscription.holders).set(holder, left);
     if (left <= 0) holders.delete(holder);
-    if (holders.size) next.set(known.id, { ...known, holders });
-    else remove(known);
+    if (holders.size) next.set(subscription.id, { ...subscription, holders });
+    else remove(subscription);
   };
 
   switch (event.kind) {
     case 'start': {
       const { request, holder } = event;
       const { subscriptionId: id, table, filters = [], select, cacheKey, options = {} } = request;
-      const known = all.get(id);
-      if (known && isSameRequest(known, request)) {
-        const holders = new Map(known.holders).set(holder, (known.holders.get(holder) ?? 0) + 1);
-        const held = { ...known, holders };
+      const existing = all.get(id);
+      if (existing && isSameRequest(existing, request)) {
+        const holders = new Map(existing.holders).set(holder, (existing.holders.get(holder) ?? 0) + 1);
+        const held = { ...existing, holders };
         next.set(id, held);
-        if (known.channel === undefined && canFollow(table, filters)) open(held);
+        if (existing.channel === undefined && canFollow(table, filters)) open(held);
         break;
       }
-      if (known) remove(known);
+      if (existing) remove(existing);
       const isPossible = canFollow(table, filters);
       if (!isPossible && options.allowPending === false) break;
       const subscription: Subscription = {
@@ -131,7 +131,7 @@ export function nextSubscriptions(
         filters,
         ...(select && { select }),
         ...(cacheKey && { cacheKey }),
-        options: { ...known?.options, ...options },
+        options: { ...existing?.options, ...options },
         holders: new Map([[holder, 1]]),
         refusals: 0,
         wasLive: false,
@@ -142,53 +142,54 @@ export function nextSubscriptions(
       break;
     }
     case 'stop': {
-      const known = all.get(event.id);
-      if (known?.holders.has(event.holder)) release(known, event.holder, 1);
+      const subscription = all.get(event.id);
+      if (subscription?.holders.has(event.holder)) release(subscription, event.holder, 1);
       break;
     }
     case 'holderGone':
-      for (const known of all.values()) {
-        const times = known.holders.get(event.holder);
-        if (times) release(known, event.holder, times);
+      for (const subscription of all.values()) {
+        const times = subscription.holders.get(event.holder);
+        if (times) release(subscription, event.holder, times);
       }
       break;
     case 'status': {
       // A closed channel may report its end after a new one has replaced it.
-      const known = [...all.values()].find(({ channel }) => channel === event.channel);
-      if (!known) break;
+      const subscription = [...all.values()].find(({ channel }) => channel === event.channel);
+      if (!subscription) break;
       if (event.status === 'SUBSCRIBED') {
-        const live = { ...known, refusals: 0, wasLive: true };
-        next.set(known.id, live);
+        const live = { ...subscription, refusals: 0, wasLive: true };
+        next.set(subscription.id, live);
         tell(live, 'active');
-        if (needsRead(known)) effects.push({ kind: 'read', subscription: live });
+        if (needsRead(subscription)) effects.push({ kind: 'read', subscription: live });
       } else if (event.status === 'CLOSED' || isExpired(event.error)) {
-        open({ ...known, refusals: known.refusals + 1 }, event.error);
+        open({ ...subscription, refusals: subscription.refusals + 1 }, event.error);
       } else {
-        tell(known, 'pending', event.error); // the client reconnects the channel itself
+        tell(subscription, 'pending', event.error); // the client reconnects the channel itself
       }
       break;
     }
     case 'changesBegin': {
-      const known = [...all.values()].find(({ channel }) => channel === event.channel);
-      if (known && needsRead(known)) effects.push({ kind: 'read', subscription: known });
+      const subscription = [...all.values()].find(({ channel }) => channel === event.channel);
+      if (subscription && needsRead(subscription)) effects.push({ kind: 'read', subscription });
       break;
     }
     case 'suspend':
-      for (const known of all.values()) {
-        if (known.channel === undefined || known.options.isNeverSuspended) continue;
-        next.set(known.id, close(known));
-        tell(known, 'suspended');
+      for (const subscription of all.values()) {
+        if (subscription.channel === undefined || subscription.options.isNeverSuspended) continue;
+        next.set(subscription.id, close(subscription));
+        tell(subscription, 'suspended');
       }
       break;
     case 'resume':
-      for (const known of all.values()) {
-        if (known.channel === undefined && canFollow(known.table, known.filters)) open(known);
+      for (const subscription of all.values()) {
+        if (subscription.channel === undefined && canFollow(subscription.table, subscription.filters))
+          open(subscription);
       }
       break;
     case 'accountChanged':
-      for (const known of all.values()) {
-        if (!isPublic(known.table)) remove(known);
-        else if (known.channel !== undefined) open({ ...known, refusals: 0 });
+      for (const subscription of all.values()) {
+        if (!isPublic(subscription.table)) remove(subscription);
+        else if (subscription.channel !== undefined) open({ ...subscription, refusals: 0 });
       }
       break;
   }

@@ -114,8 +114,8 @@ async function fetchPublicServers(query: PublicServersQuery = {}): Promise<reado
   const answers = await Promise.all(
     conditionSets.map((conditions) => readServers(client, conditions, query, size)),
   );
-  const found = new Map(answers.flat().map((server) => [server.id, server]));
-  const page = [...found.values()].sort(compareActivity).slice(0, size);
+  const servers = new Map(answers.flat().map((server) => [server.id, server]));
+  const page = [...servers.values()].sort(compareActivity).slice(0, size);
   return addOwnerNames(client, [...page.filter(isJoinable), ...page.filter((server) => !isJoinable(server))]);
 }
 

@@ -35,10 +35,10 @@ export function getConditionSets(
 ): readonly ServerConditions[] {
   const friends = filters.includes('friends') ? idsIn(friendIds) : undefined;
   const pinned = filters.includes('favorited') ? idsIn(pinnedIds) : undefined;
-  const found = friends ? ownersFound.filter((id) => friends.includes(id)) : ownersFound;
+  const ownerIds = friends ? ownersFound.filter((id) => friends.includes(id)) : ownersFound;
   const byOwner: readonly ServerConditions[] = [
     ...splitIds(friends).map((owners) => ({ owners, ...(search && { name: search }) })),
-    ...splitIds(found).map((owners) => ({ owners })),
+    ...splitIds(ownerIds).map((owners) => ({ owners })),
   ];
   return byOwner.flatMap((conditions) => splitIds(pinned).map((ids) => ({ ...conditions, ids })));
 }

@@ -34,16 +34,16 @@ export interface PlayerListRow {
 /** The changes that make a server's list at the backend equal to its file. */
 export function listChanges(
   server_id: string,
-  known: Players,
-  wanted: Players,
+  storedPlayers: Players,
+  players: Players,
 ): { readonly added: readonly PlayerListRow[]; readonly removed: readonly string[] } {
-  const added = [...wanted].filter(([name, id]) => known.get(name) !== id);
+  const added = [...players].filter(([name, id]) => storedPlayers.get(name) !== id);
   return {
     added: added.map(([minecraft_username, minecraft_id]) => ({
       server_id,
       minecraft_username,
       minecraft_id,
     })),
-    removed: [...known.keys()].filter((name) => !wanted.has(name)),
+    removed: [...storedPlayers.keys()].filter((name) => !players.has(name)),
   };
 }

@@ -107,16 +107,16 @@ export const onlyHosting = ({
 
 /** The columns that must be written; undefined when the row is up to date. */
 export function changedColumns(
-  known: KnownColumns,
-  wanted: KnownColumns,
+  storedColumns: KnownColumns,
+  columns: KnownColumns,
   now: Date,
 ): (KnownColumns & { readonly last_online?: string }) | undefined {
   const changed = COLUMNS.filter(
-    (column) => wanted[column] !== undefined && !isDeepStrictEqual(wanted[column], known[column]),
+    (column) => columns[column] !== undefined && !isDeepStrictEqual(columns[column], storedColumns[column]),
   );
   if (changed.length === 0) return undefined;
   return {
-    ...Object.fromEntries(changed.map((column) => [column, wanted[column]])),
+    ...Object.fromEntries(changed.map((column) => [column, columns[column]])),
     // The server has just come online or gone offline.
     ...(changed.includes('status') && { last_online: now.toISOString() }),
   };

@@ -183,9 +183,9 @@ export class ServerRows {
     const rows = await StoredRows.read(client, this.userId);
     for (const { server, row } of states) {
       const { id, supabaseLocalServerId: cloudServerId, supabaseUserId } = server;
-      const known = cloudServerId && supabaseUserId ? rows.columnsOf(cloudServerId) : undefined;
-      if (!cloudServerId || !known) continue;
-      const changed = await findColumnsChangedElsewhere(id, known);
+      const storedColumns = cloudServerId && supabaseUserId ? rows.columnsOf(cloudServerId) : undefined;
+      if (!cloudServerId || !storedColumns) continue;
+      const changed = await findColumnsChangedElsewhere(id, storedColumns);
       rows.markAsStored(cloudServerId, Object.fromEntries(changed.map((column) => [column, row[column]])));
     }
     return rows;
@@ -198,7 +198,7 @@ export class ServerRows {
     sendToRenderer(IPC_CHANNELS.SERVER_NOT_PUBLISHED, { serverName: name, failure: error.failure });
   }
 
-  /** The row of a server in the list is needed: its mark only stems from the row's creation. */
+  /** A row is also marked while it is created. If its server is in the list, the row is kept and loses the mark. */
   async #readRowsToDelete(): Promise<readonly string[]> {
     if (!isServerListComplete()) return [];
     const used = new Set(getServerListSnapshot().map(({ supabaseLocalServerId }) => supabaseLocalServerId));
@@ -216,22 +216,24 @@ export class ServerRows {
     // This copy of a shared server has no files and settings of its own yet.
     if (server.multihostSetupPending) return;
     const cloudServerId = server.supabaseLocalServerId ?? (await this.#insertRow(server, row, rows));
-    const known = rows.columnsOf(cloudServerId);
-    if (!known) return this.#writeHostedRow(server, row, cloudServerId, rows); // owned by another user, or deleted elsewhere
+    const storedColumns = rows.columnsOf(cloudServerId);
+    if (!storedColumns) return this.#writeHostedRow(server, row, cloudServerId, rows); // owned by another user, or deleted elsewhere
     const isOnline = row.status === 'online';
     // Another member may have hosted the world since the row was read, and changed it.
-    const stored = isOnline ? { ...withoutHosting(known), ...this.#hosted.get(cloudServerId) } : known;
+    const stored = isOnline
+      ? { ...withoutHosting(storedColumns), ...this.#hosted.get(cloudServerId) }
+      : storedColumns;
     let changes = changedColumns(stored, row, new Date());
     if (changes && server.supabaseUserId && !isOnline) {
       const isElsewhere = await isHostedElsewhere(client, cloudServerId, this.userId, installId);
-      if (isElsewhere) changes = changedColumns(known, withoutHosting(row), new Date());
+      if (isElsewhere) changes = changedColumns(storedColumns, withoutHosting(row), new Date());
     }
     if (changes) await rows.update(cloudServerId, changes);
     if (isOnline) this.#hosted.set(cloudServerId, onlyHosting(row));
     else this.#hosted.delete(cloudServerId);
     for (const table of LISTS) {
-      const wanted = lists[table];
-      if (wanted) await rows.updateList(table, cloudServerId, wanted);
+      const players = lists[table];
+      if (players) await rows.updateList(table, cloudServerId, players);
     }
   }
 

@@ -26,7 +26,7 @@ export class StoredRows {
   ) {}
 
   static async read(client: SupabaseClient, userId: string): Promise<StoredRows> {
-    const found = await readAllPages<KnownColumns & { readonly id: string }>((from, to) =>
+    const serverRows = await readAllPages<KnownColumns & { readonly id: string }>((from, to) =>
       client
         .from('servers')
         .select(['id', ...COLUMNS].join(','))
@@ -34,14 +34,18 @@ export class StoredRows {
         .order('id')
         .range(from, to),
     );
-    const rows = new StoredRows(client, userId, new Map(found.map(({ id, ...columns }) => [id, columns])));
+    const rows = new StoredRows(
+      client,
+      userId,
+      new Map(serverRows.map(({ id, ...columns }) => [id, columns])),
+    );
     await Promise.all(LISTS.map((table) => rows.#readLists(table)));
     return rows;
   }
 
   async #readLists(table: ListTable): Promise<void> {
     for (const ids of inGroups([...this.columns.keys()], MAX_PER_REQUEST)) {
-      const found = await readAllPages<PlayerListRow>((from, to) =>
+      const listRows = await readAllPages<PlayerListRow>((from, to) =>
         this.client
           .from(table)
           .select('server_id,minecraft_username,minecraft_id')
@@ -50,7 +54,7 @@ export class StoredRows {
           .order('minecraft_username')
           .range(from, to),
       );
-      for (const { server_id, minecraft_username, minecraft_id } of found) {
+      for (const { server_id, minecraft_username, minecraft_id } of listRows) {
         const players = new Map(this.listOf(table, server_id)).set(minecraft_username, minecraft_id);
         this.#lists[table].set(server_id, players);
       }

@@ -50,9 +50,9 @@ const readText = (path: string, read: (path: string) => Promise<string>): Promis
 export async function readSharedFile(server: LinkedServer, key: ConfigKey): Promise<string | undefined> {
   const file = fileOf(key, isBedrock(server));
   const text = await readText(join(server.serverPath, file), readTextWithTimeout);
-  const known = getSnapshotRawText(server.id, file);
-  if (text.trim() === '') return known === undefined ? '' : undefined;
-  return text === known ? text : undefined;
+  const snapshotText = getSnapshotRawText(server.id, file);
+  if (text.trim() === '') return snapshotText === undefined ? '' : undefined;
+  return text === snapshotText ? text : undefined;
 }
 
 const ADDRESS = /^[\d.]+$|^[\da-f:.]+$/i;
@@ -75,9 +75,9 @@ export function listCommands(
 ): readonly string[] {
   const { adds, removes } = COMMANDS[key] ?? {};
   if (!adds || !removes) return [];
-  const [present, wanted] = [rowsByName(text), rowsByName(rowText)];
+  const [present, sharedRows] = [rowsByName(text), rowsByName(rowText)];
   return [...names].flatMap((name) => {
-    const [before, after] = [present.get(name), wanted.get(name)];
+    const [before, after] = [present.get(name), sharedRows.get(name)];
     const row = after ?? before;
     if (!row || (before && after)) return [];
     const target = String(row.ip ?? row.name ?? '');

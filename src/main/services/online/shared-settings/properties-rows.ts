@@ -29,8 +29,8 @@ export class PropertiesRows {
     const row = given as unknown as PropertiesRow;
     const ofServer = this.#rows.get(row.server_id) ?? new Map<string, PropertiesRow>();
     this.#rows.set(row.server_id, ofServer);
-    const known = ofServer.get(row.property_key);
-    if (!known || isNewer(row.updated_at, known.updated_at)) ofServer.set(row.property_key, row);
+    const storedRow = ofServer.get(row.property_key);
+    if (!storedRow || isNewer(row.updated_at, storedRow.updated_at)) ofServer.set(row.property_key, row);
     return true;
   }
 

@@ -19,13 +19,13 @@ export const noteReceivedWorldName = (serverId: string, name: string): Promise<v
 export const receivedWorldName = async (serverId: string): Promise<string | undefined> =>
   (await new SettingsNote(serverId).read(WORLD))?.get(LEVEL_NAME);
 
-/** Called before another member's list of mods is applied. `known`: the mods that this computer already has. */
+/** Called before another member's list of mods is applied. `earlierRows`: the mods that this computer already has. */
 export async function noteReceivedMods(
   serverId: string,
   received: readonly RequiredModRow[],
-  known: readonly RequiredModRow[],
+  earlierRows: readonly RequiredModRow[],
 ): Promise<void> {
-  const knownFiles = new Set(known.map(({ fileName }) => fileName));
+  const knownFiles = new Set(earlierRows.map(({ fileName }) => fileName));
   const own = received.filter(
     (row) => row.source === 'local' && !isModpackRow(row) && !knownFiles.has(row.fileName),
   );

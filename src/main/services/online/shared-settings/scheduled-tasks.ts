@@ -30,18 +30,18 @@ export function applyScheduledTasks(
   ids: ReadonlySet<string>,
 ): Tasks {
   const given = new Map(incoming.filter(isTask).map((task) => [task.id, task]));
-  const withLocalState = (task: ScheduledTask, known?: ScheduledTask): ScheduledTask => {
+  const withLocalState = (task: ScheduledTask, localTask?: ScheduledTask): ScheduledTask => {
     const { lastRun: _last, nextRun: _next, ...others } = task;
-    const { lastRun, nextRun } = known ?? {};
-    const isSame = known !== undefined && definitionOf(known) === definitionOf(task);
+    const { lastRun, nextRun } = localTask ?? {};
+    const isSame = localTask !== undefined && definitionOf(localTask) === definitionOf(task);
     return {
       ...others,
-      enabled: isSame && known.enabled,
+      enabled: isSame && localTask.enabled,
       ...(isSame && lastRun && { lastRun }),
       ...(isSame && nextRun && { nextRun }),
     };
   };
-  const known = new Set(present.map(({ id }) => id));
+  const presentIds = new Set(present.map(({ id }) => id));
   return [
     ...present.flatMap((task) => {
       if (!ids.has(task.id)) return [task];
@@ -49,7 +49,7 @@ export function applyScheduledTasks(
       return changed ? [withLocalState(changed, task)] : [];
     }),
     ...[...given.values()]
-      .filter(({ id }) => ids.has(id) && !known.has(id))
+      .filter(({ id }) => ids.has(id) && !presentIds.has(id))
       .map((task) => withLocalState(task)),
   ];
 }

@@ -85,8 +85,8 @@ type Row = Readonly<Record<string, unknown>>;
 function nameOfRow(value: unknown): string | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const { uuid, xuid, ip, id, name } = value as Row;
-  const found = id || ip || (typeof name === 'string' && name.toLowerCase()) || uuid || xuid;
-  return found ? String(found) : undefined;
+  const rowName = id || ip || (typeof name === 'string' && name.toLowerCase()) || uuid || xuid;
+  return rowName ? String(rowName) : undefined;
 }
 
 /** The average length of an entry in any of the lists is far greater. */

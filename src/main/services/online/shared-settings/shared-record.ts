@@ -106,16 +106,19 @@ export function changesOfRow(
     const stored = row[column];
     const value = stored === null || stored === undefined ? undefined : read(stored);
     if (value === undefined || (isProperty && !here.properties)) continue;
-    const known = agreed.get(name);
+    const agreedText = agreed.get(name);
     const local = present(here);
-    const isList = Array.isArray(value) && Array.isArray(local) && known !== undefined;
-    const wanted = isList ? mergeContent(JSON.parse(known), local, value) : value;
+    const isList = Array.isArray(value) && Array.isArray(local) && agreedText !== undefined;
+    const mergedValue = isList ? mergeContent(JSON.parse(agreedText), local, value) : value;
     rowValues.set(name, toComparableText(value));
-    const isFirst = known === undefined && (isOwner || isProperty);
-    if (isFirst || syncActionFor(known, toComparableText(local), toComparableText(wanted)) !== 'apply')
+    const isFirst = agreedText === undefined && (isOwner || isProperty);
+    if (
+      isFirst ||
+      syncActionFor(agreedText, toComparableText(local), toComparableText(mergedValue)) !== 'apply'
+    )
       continue;
-    if (isProperty) properties[name] = wanted as PropertyValue;
-    else record[name] = name === 'name' ? here.publicName(String(wanted)) : wanted;
+    if (isProperty) properties[name] = mergedValue as PropertyValue;
+    else record[name] = name === 'name' ? here.publicName(String(mergedValue)) : mergedValue;
   }
   return { record, properties, rowValues };
 }
@@ -123,8 +126,8 @@ export function changesOfRow(
 /** The columns whose values differ from those that this computer has last read. */
 export const columnsChangedSince = (agreed: SettingValues, row: Partial<CloudServerRow>): readonly Column[] =>
   ALL.flatMap(([name, { column, read }]) => {
-    const known = agreed.get(name);
+    const agreedText = agreed.get(name);
     const stored = row[column];
-    if (known === undefined || stored === null || stored === undefined) return [];
-    return toComparableText(read(stored)) === known ? [] : [column];
+    if (agreedText === undefined || stored === null || stored === undefined) return [];
+    return toComparableText(read(stored)) === agreedText ? [] : [column];
   });

@@ -137,24 +137,28 @@ export async function syncRecord(server: LinkedServer, userId: string): Promise<
   const isEmpty = (changes: object) => Object.keys(changes).length === 0;
 
   let row = getSupabaseCache().servers.find(({ id }) => id === cloudServerId);
-  let found = row && (await compareWith(row));
-  if (row?.owner === userId && found && !(isEmpty(found.record) && isEmpty(found.properties))) {
+  let changes = row && (await compareWith(row));
+  if (row?.owner === userId && changes && !(isEmpty(changes.record) && isEmpty(changes.properties))) {
     // The row may be older than the owner's latest local changes, which must be published first.
     await publishServers();
     row = await readRow<CloudServerRow>('servers', cloudServerId);
-    found = row && (await compareWith(row));
+    changes = row && (await compareWith(row));
   }
-  if (!found) return;
-  if (!isEmpty(found.properties)) await updateServerProperties(server, found.properties);
+  if (!changes) return;
+  if (!isEmpty(changes.properties)) await updateServerProperties(server, changes.properties);
   const record = await getServerRecord(server.id);
   if (record) {
-    const { required_mods: known = [], multihostSetupPending: isNew } = record;
-    await noteReceivedMods(server.id, found.record.required_mods ?? (isNew ? known : []), isNew ? [] : known);
-    const change = await withoutOlderVersion(record, found.record);
+    const { required_mods: earlierMods = [], multihostSetupPending: isNew } = record;
+    await noteReceivedMods(
+      server.id,
+      changes.record.required_mods ?? (isNew ? earlierMods : []),
+      isNew ? [] : earlierMods,
+    );
+    const change = await withoutOlderVersion(record, changes.record);
     // The build belongs to the old version.
     await changeRecord(server, change.version ? { ...change, paperBuild: undefined } : change);
   }
-  await note.write('record', found.rowValues);
+  await note.write('record', changes.rowValues);
 }
 
 /** The part of a row that matters here. Changes of other columns need no comparison. */
@@ -219,11 +223,11 @@ export async function syncMetadata(server: LinkedServer): Promise<void> {
     const stored = await getServerRecord(server.id);
     if (!stored) return;
     const cloudValues = parseMultihostPrepareMetadata(row.metadata);
-    const known = (await note.read(METADATA)) ?? NO_VALUES;
-    const record = await mergePlugins(server, stored, known, cloudValues);
+    const notedValues = (await note.read(METADATA)) ?? NO_VALUES;
+    const record = await mergePlugins(server, stored, notedValues, cloudValues);
     const localValues = buildMultihostPrepareMetadataFromLocalServer(record);
-    const cloudPlugins = known.has(PLUGINS) && metadataValues(cloudValues).get(PLUGINS);
-    const agreed = cloudPlugins ? new Map(known).set(PLUGINS, cloudPlugins) : known;
+    const cloudPlugins = notedValues.has(PLUGINS) && metadataValues(cloudValues).get(PLUGINS);
+    const agreed = cloudPlugins ? new Map(notedValues).set(PLUGINS, cloudPlugins) : notedValues;
     const changes = compare(agreed, metadataValues(localValues), metadataValues(cloudValues));
     const { version } = getSupabaseCache().servers.find(({ id }) => id === cloudServerId) ?? {};
     // Members with another version have other builds.
@@ -233,16 +237,19 @@ export async function syncMetadata(server: LinkedServer): Promise<void> {
     );
     const apply = new Set([...changes.apply].filter((key) => key !== BUILD || hasSameBuilds));
     if (push.length && !record.multihostSetupPending) {
-      const wanted = new Map(cloudValues);
+      const newValues = new Map(cloudValues);
       for (const key of push) {
-        if (localValues.has(key)) wanted.set(key, localValues.get(key));
-        else wanted.delete(key);
+        if (localValues.has(key)) newValues.set(key, localValues.get(key));
+        else newValues.delete(key);
       }
-      if (!(await writeMetadata(row, encodeMultihostPrepareMetadata(wanted)))) {
+      if (!(await writeMetadata(row, encodeMultihostPrepareMetadata(newValues)))) {
         row = await readRow<MultihostServerRow>('multihost_servers', cloudServerId);
         continue;
       }
-      await note.write(METADATA, agreedValues(agreed, metadataValues(localValues), metadataValues(wanted)));
+      await note.write(
+        METADATA,
+        agreedValues(agreed, metadataValues(localValues), metadataValues(newValues)),
+      );
     }
     await changeRecord(server, changeOfMetadata(cloudValues, apply, record));
     const changed = await getServerRecord(server.id);

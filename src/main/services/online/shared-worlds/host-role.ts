@@ -48,7 +48,7 @@ export class HostRole {
         throw new FailureError('sharedWorldInUse');
       }
       const claim = await this.#request(state === 'hosting' ? 'hosting' : action, options);
-      // Only now: until files are replaced, the latest changes still have to be uploaded.
+      // Not noted before the role is granted, because this note cancels the upload of the latest changes.
       if (claim.outcome === 'granted' && kind === 'replace') await this.#note('claimed');
       return claim;
     });

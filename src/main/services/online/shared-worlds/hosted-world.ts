@@ -316,7 +316,7 @@ export class HostedWorld {
     return (await (await this.parts.find())?.note.read())?.isPlayed === true;
   }
 
-  /** Before the first upload, another member loses the host role again at once, so this is a temporary failure. */
+  /** Before the first upload, no other member can keep the host role, so a refusal is only temporary. */
   async #eventOf(error: unknown): Promise<HostingEvent> {
     if (isCopyGone(error)) {
       return (await this.#mayReturn(error)) || (await this.#isPlayUnsent(error)) ? 'failed' : 'sent';

@@ -9,7 +9,7 @@ import { modsNeverUploaded } from '../shared-settings';
 import { removeForeignTunnelKeys, resolveInterruptedMerge } from '../world-files';
 import { isBeingEnded } from './end-without-copy';
 import { isFirstUploadDue } from './note-rules';
-import { prepareAlone, setUpCopy } from './preparation';
+import { followLoader, prepareAlone, setUpCopy } from './preparation';
 import { startAutoCloudBackup, stopAutoCloudBackup } from './regular-uploads';
 import { notifySafetyCopy } from './restore';
 import { isHeldHere, releaseRole } from './role-requests';
@@ -42,6 +42,7 @@ export async function prepareToHost(run: Run, signal: AbortSignal): Promise<void
   const setUp = record.multihostSetupPending ? setUpCopy(onStage) : undefined;
   const onFetch = () => onStage(stageOf('downloadingShared'));
   await hostedWorldOf(serverId).prepareToHost({ signal, choice, setUp, onFetch });
+  await followLoader(copyOf(record), onStage, signal);
   // Another member may have changed the server's version or mods.
   run.server = (await getServerRecord(serverId)) ?? record;
   // The world was never played with a mod that another member has added since the last upload.

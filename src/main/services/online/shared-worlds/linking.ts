@@ -188,7 +188,7 @@ async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promis
     await leaveGroup(userId, cloudServerId);
     for (const server of servers) {
       await hostedWorldOf(server.id).pauseRetries();
-      await releaseRole(copyOf(server)); // while the link shows the next attempt which role to release
+      await releaseRole(copyOf(server)); // before the link is deleted: a repeated attempt finds the role through it
     }
   }
   await forgetLink(); // again for an owner, whose earlier attempt may have deleted the world already

@@ -36,10 +36,10 @@ const isApplicationFile = (name: string): boolean => /^\.|\.(?:json|properties)$
  * was played without these files is the newest one.
  */
 export async function isWorldIncomplete({ folder, isSharedFile, note }: SharedWorld): Promise<boolean> {
-  const { files = {}, known = {} } = await note.read();
+  const { files = {}, known: knownFiles = {} } = await note.read();
   const local = (await listWorld(folder, isSharedFile)).files;
   const ids = new Set([...local.values()].flatMap(({ id }) => id ?? []));
-  const isGone = (path: string) => !local.has(path) && !ids.has(known[path]?.id ?? '');
+  const isGone = (path: string) => !local.has(path) && !ids.has(knownFiles[path]?.id ?? '');
   return Object.keys(files)
     .filter(isLevel)
     .some((level) => {
@@ -81,10 +81,10 @@ export async function unsentChangesOf({
   if (isFirstUploadDue(noted)) return 'play';
   const local = await listWorld(folder, isSharedFile);
   if (isWorldReplaced(local, noted)) return 'other world';
-  const known = lastSyncedWorld(noted);
+  const syncedWorld = lastSyncedWorld(noted);
   // A copy that was set up but never played has nothing to upload.
-  if (!known && ![...local.files.keys()].some(isLevel)) return undefined;
-  const cloud = known ?? (await fetchCloudWorld(cloudServerId).catch(() => undefined));
+  if (!syncedWorld && ![...local.files.keys()].some(isLevel)) return undefined;
+  const cloud = syncedWorld ?? (await fetchCloudWorld(cloudServerId).catch(() => undefined));
   if (!cloud) return 'play';
   const { send, deletions } = changesOf({ cloud, local, note: noted, isSharedFile });
   const changed = [...send.keys(), ...deletions.map(({ relative_path }) => relative_path)];

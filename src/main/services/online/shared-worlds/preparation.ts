@@ -3,6 +3,8 @@ import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
 import { checkFolderExists, folderState } from '#node/folders/folder-state';
+import { hasOtherLoader } from '#node/installed-loader';
+import { isStartedByOwnScript } from '#node/launch-file';
 import { exists, makeFolder } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { keyOf, packVersionOf, serverPackOf } from '#shared/rules/installed-content';
@@ -94,6 +96,21 @@ async function recordOf(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('serverNotFound', { serverId });
   return server;
+}
+
+/**
+ * Installs the loader of the server's record if the folder has another one, because a member has updated the modpack. A
+ * script of the modpack installs its loader itself.
+ */
+export async function followLoader(copy: HostedCopy, onStage: OnStage, signal: AbortSignal): Promise<void> {
+  const { required_mods, ...server } = await recordOf(copy.serverId);
+  const loader = loaderAmong(server.serverType);
+  if (!loader || (await isStartedByOwnScript(copy.folder))) return;
+  if (!(await hasOtherLoader(copy.folder, loader, server))) return;
+  const before = await listWorld(copy.folder, copy.isSharedFile, { signal });
+  const cloud = await fetchCloudWorld(copy.cloudServerId);
+  await prepare(server, onStage, signal); // without the modpack, whose files the members share
+  await markPreparedAgain(before, await listWorld(copy.folder, copy.isSharedFile, { signal }), cloud);
 }
 
 /** Creates missing program files after another member has changed the version or the loader. */

@@ -86,8 +86,10 @@ const uploadsOnStop = (cloudServerId: string): boolean =>
 
 export async function isOwnerOf(cloudServerId: string): Promise<boolean> {
   const { user, multihost_server_users: members } = getSupabaseCache();
-  const known = members.find(({ server_id, user_id }) => server_id === cloudServerId && user_id === user?.id);
-  if (known) return known.is_owner;
+  const membership = members.find(
+    ({ server_id, user_id }) => server_id === cloudServerId && user_id === user?.id,
+  );
+  if (membership) return membership.is_owner;
   const client = await backendClient();
   const userId = (await client?.auth.getSession())?.data.session?.user.id;
   if (!client || !userId) return false;
@@ -149,8 +151,8 @@ const gameStops = new SingleFlight<string, unknown>();
 
 /** Returns the `HostedWorld` of a server, by the id of its record. */
 export function hostedWorldOf(serverId: string): HostedWorld {
-  const known = worlds.get(serverId);
-  if (known) return known;
+  const hostedWorld = worlds.get(serverId);
+  if (hostedWorld) return hostedWorld;
   const world = new HostedWorld({
     find: async () => {
       const server = await getServerRecord(serverId);

@@ -18,9 +18,11 @@ export class WaitNotice {
   /** `isSilent`: the other members are probably not blocked, and the user gets no message. */
   begin(reason: WaitReason, error: unknown, { isSilent = false } = {}): void {
     // The upload may wait for an unanswered restore, which has a message of its own.
-    const known = knownFailureOf(error);
+    const givenFailure = knownFailureOf(error);
     const failure =
-      known?.code === 'restoreWaits' ? known : { code: reason, values: { detail: messageOf(error) } };
+      givenFailure?.code === 'restoreWaits'
+        ? givenFailure
+        : { code: reason, values: { detail: messageOf(error) } };
     if (this.#reason === failure.code) return;
     this.#reason = failure.code;
     if (!isSilent) this.tell(failure);

@@ -65,9 +65,9 @@ export function lastSyncedWorld({ version, files }: WorldNote): CloudWorld | und
     batches.set(ms, file);
     return file;
   };
-  const found = new Map<string, CloudFile>();
-  for (const path of Object.keys(files)) found.set(path, fileOf(files[path] as number));
-  return { version, files: found };
+  const cloudFiles = new Map<string, CloudFile>();
+  for (const path of Object.keys(files)) cloudFiles.set(path, fileOf(files[path] as number));
+  return { version, files: cloudFiles };
 }
 
 /** Whether the cloud has any file besides the ledger. */

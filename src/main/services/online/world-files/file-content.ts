@@ -12,9 +12,9 @@ export async function hashFile(path: string): Promise<string> {
   return hash.digest('base64url');
 }
 
-/** Whether the file system shows no change of a file since `known` was recorded. */
-export const isUntouched = (found: LocalFile, known: LocalFile): boolean =>
-  isSameFile(found, known) && found.id === known.id && found.changedMs === known.changedMs;
+/** Whether the file system shows no change of a file since `noted` was recorded. */
+export const isUntouched = (file: LocalFile, noted: LocalFile): boolean =>
+  isSameFile(file, noted) && file.id === noted.id && file.changedMs === noted.changedMs;
 
 /**
  * Whether a file still has the recorded content. The file is read only when its metadata changed, which copies and backups
@@ -23,13 +23,13 @@ export const isUntouched = (found: LocalFile, known: LocalFile): boolean =>
 export async function hasKnownContent(
   folder: string,
   path: string,
-  found: LocalFile,
-  known: KnownFile,
+  file: LocalFile,
+  noted: KnownFile,
 ): Promise<boolean | undefined> {
-  if (isUntouched(found, known)) return true;
-  if (!isSameFile(found, known)) return false;
+  if (isUntouched(file, noted)) return true;
+  if (!isSameFile(file, noted)) return false;
   try {
-    return (await hashFile(join(folder, path))) === known.content;
+    return (await hashFile(join(folder, path))) === noted.content;
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;

@@ -21,16 +21,16 @@ export async function stampUnchanged(
 ): Promise<KnownFiles> {
   const stamped: Record<string, KnownFile> = {};
   await forEachFile(files, async ([path, file]) => {
-    const found = await statLocalFile(folder, path);
+    const localFile = await statLocalFile(folder, path);
     // An interrupted attempt may have given the file its new time already.
-    const before = found?.ms === ms ? { ...found, ms: file.ms } : found;
+    const before = localFile?.ms === ms ? { ...localFile, ms: file.ms } : localFile;
     const isUnchanged =
       before !== undefined &&
       (file.content === undefined
         ? isSameFile(before, file)
         : await hasKnownContent(folder, path, before, file));
     // A changed file saved in exactly this millisecond would look like the uploaded one.
-    if (!isUnchanged && found?.ms !== ms) return;
+    if (!isUnchanged && localFile?.ms !== ms) return;
     await stamp(join(folder, path), isUnchanged ? ms : ms + 1).catch((error) => {
       if (codeOf(error) !== 'ENOENT')
         console.warn(`[Files] ${path} keeps its old modification time:`, messageOf(error));

@@ -108,9 +108,10 @@ async function restoreWithoutJournal(folder: string, note: WorldNoteFile): Promi
     for await (const { name, kind } of walkTree(old, () => true)) if (kind === 'file') replaced.push(name);
   }
   for (const path of replaced) {
-    const found = await statLocalFile(folder, path);
+    const localFile = await statLocalFile(folder, path);
     // The download was finished and recorded.
-    if (found && found.ms === files[path] && (await statLocalFile(old, path))?.ms !== found.ms) return;
+    if (localFile && localFile.ms === files[path] && (await statLocalFile(old, path))?.ms !== localFile.ms)
+      return;
   }
   const aside = join(work, 'aside');
   await makeFolder(aside);

@@ -22,17 +22,17 @@ export async function detectReplacedFiles(
   listed: ReadonlyMap<string, LocalFile>,
   signal?: AbortSignal,
 ): Promise<ReadonlyMap<string, LocalFile>> {
-  const { files = {}, known = {} } = await note.read();
+  const { files = {}, known: knownFiles = {} } = await note.read();
   const mayBeReplaced = ([path, file]: readonly [string, KnownFile]) => {
-    const found = listed.get(path);
-    return found?.ms === file.ms && file.ms === files[path] && !isUntouched(found, file);
+    const localFile = listed.get(path);
+    return localFile?.ms === file.ms && file.ms === files[path] && !isUntouched(localFile, file);
   };
   const moved = new Map<string, LocalFile>();
   const recognised: Record<string, KnownFile> = {};
   const check = async ([path, file]: readonly [string, KnownFile]) => {
-    const found = listed.get(path) as LocalFile;
-    const isKnown = await hasKnownContent(folder, path, found, file);
-    if (isKnown) recognised[path] = { ...found, content: file.content };
+    const localFile = listed.get(path) as LocalFile;
+    const isKnown = await hasKnownContent(folder, path, localFile, file);
+    if (isKnown) recognised[path] = { ...localFile, content: file.content };
     if (isKnown !== false) return;
     await stamp(join(folder, path), Math.max(Date.now(), file.ms + 1)).catch((error) => {
       if (codeOf(error) !== 'ENOENT') throw error;
@@ -40,7 +40,7 @@ export async function detectReplacedFiles(
     const now = await statLocalFile(folder, path);
     if (now) moved.set(path, now);
   };
-  await forEachFile(await runInSteps(filterInSteps(entriesOf(known), mayBeReplaced)), check, signal);
+  await forEachFile(await runInSteps(filterInSteps(entriesOf(knownFiles), mayBeReplaced)), check, signal);
   if (Object.keys(recognised).length > 0) {
     await note.update((stored) => ({ ...stored, known: { ...stored.known, ...recognised } }));
   }
@@ -51,20 +51,21 @@ export async function detectReplacedFiles(
 export async function knownFilesOf(
   folder: string,
   files: Versions,
-  known: KnownFiles = {},
+  knownFiles: KnownFiles = {},
   contents: ReadonlyMap<string, string>,
 ): Promise<KnownFiles> {
   const result: Record<string, KnownFile> = {};
   const changed: string[] = [];
   const addUnchanged = eachInSteps(Object.keys(files), (path) => {
-    const before = known[path];
+    const before = knownFiles[path];
     if (before && before.ms === files[path] && !contents.has(path)) result[path] = before;
     else changed.push(path);
   });
   await runInSteps(addUnchanged);
   await forEachFile(changed, async (path) => {
-    const found = await statLocalFile(folder, path);
-    if (found && found.ms === files[path]) result[path] = { ...found, content: contents.get(path) };
+    const localFile = await statLocalFile(folder, path);
+    if (localFile && localFile.ms === files[path])
+      result[path] = { ...localFile, content: contents.get(path) };
   });
   return result;
 }

@@ -37,8 +37,8 @@ export async function listForUpload(
   for (let check = 1; check <= MAX_CHECKS && missing.length > 0; check++) {
     await abortableSleep(SAVE_WAIT_MS, options.signal);
     for (const path of missing) {
-      const found = await statLocalFile(folder, path);
-      if (found) files.set(path, found);
+      const localFile = await statLocalFile(folder, path);
+      if (localFile) files.set(path, localFile);
     }
     missing = missing.filter(isMissing);
   }

@@ -77,7 +77,7 @@ async function ignoreMissing<Found>(path: string, look: () => Promise<Found>): P
 /** For thousands of files, callbacks take a third of the time of the promise API. */
 const lstatQuickly = (path: string) =>
   new Promise<BigIntStats>((resolve, reject) => {
-    lstat(path, { bigint: true }, (error, found) => (error ? reject(error) : resolve(found)));
+    lstat(path, { bigint: true }, (error, stats) => (error ? reject(error) : resolve(stats)));
   });
 
 /** File systems reuse the inode numbers of deleted files. */
@@ -95,14 +95,14 @@ export const mainLevelsOf = (levelName: string): readonly string[] => [
 
 export async function statLocalFile(folder: string, path: string): Promise<LocalFile | undefined> {
   const place = join(folder, path);
-  const found = await ignoreMissing(place, () => lstatQuickly(place));
-  if (!found?.isFile()) return undefined;
+  const stats = await ignoreMissing(place, () => lstatQuickly(place));
+  if (!stats?.isFile()) return undefined;
   const world = isLevel(path) ? await ignoreMissing(place, () => lstatQuickly(dirname(place))) : undefined;
   return {
-    ms: Number(found.mtimeMs),
-    size: Number(found.size),
-    id: idOf(found),
-    changedMs: Number(found.ctimeMs),
+    ms: Number(stats.mtimeMs),
+    size: Number(stats.size),
+    id: idOf(stats),
+    changedMs: Number(stats.ctimeMs),
     ...(world && { worldId: idOf(world) }),
   };
 }
@@ -183,8 +183,8 @@ class FolderListing {
   }
 
   async #addFile(path: string): Promise<void> {
-    const found = await statLocalFile(this.folder, path);
-    if (found) this.files.set(path, found);
+    const localFile = await statLocalFile(this.folder, path);
+    if (localFile) this.files.set(path, localFile);
     else this.#addUnreadableName(path);
   }
 

@@ -114,7 +114,7 @@ async function fetchAndInstall(merge: WorldMerge, onInstall: () => unknown): Pro
     let unsentCopy: string | undefined;
     if (lost.size > 0) {
       const copy = await copyFiles({ ...local, files: lost }, signal);
-      // So can the copy of a large world.
+      // Copying a large world takes long too, so the folder is compared again.
       checkPlan((await planAgain()).current, { ...current, unsent: [] }, local);
       unsentCopy = await moveBeside(folder, copy);
     }
@@ -133,7 +133,7 @@ async function fetchAndInstall(merge: WorldMerge, onInstall: () => unknown): Pro
  */
 async function finishFetchedFiles(
   { lists, plan: { fetch }, onReady, signal }: WorldMerge,
-  known: ReadonlyMap<string, string> = new Map(),
+  knownContents: ReadonlyMap<string, string> = new Map(),
 ): Promise<ReadonlyMap<string, string>> {
   const { folder } = lists.local;
   const { incoming } = mergePathsOf(folder);
@@ -146,7 +146,7 @@ async function finishFetchedFiles(
       await writeFile(place, '');
     }
     // A file with a known hash was just written.
-    if (!known.has(path) && !(await lstatIfExists(place))?.isFile())
+    if (!knownContents.has(path) && !(await lstatIfExists(place))?.isFile())
       throw new FailureError('sharedFileNotFetched', { path });
     const hasKey = holdsTunnelKey(path);
     if (hasKey) await insertOwnTunnelKey(join(folder, path), place);
@@ -154,7 +154,7 @@ async function finishFetchedFiles(
     if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
     await stamp(place, ms);
     if (!hasMany) await flushFile(place);
-    contents.set(path, (!hasKey && known.get(path)) || (await hashFile(place)));
+    contents.set(path, (!hasKey && knownContents.get(path)) || (await hashFile(place)));
     onReady?.();
   };
   await forEachFile(fetch, complete, signal);
@@ -180,12 +180,12 @@ async function filesWithoutCopy(
   contents: ReadonlyMap<string, string>,
   note: WorldNoteFile,
 ): Promise<LocalWorld['files']> {
-  const { known = {} } = await note.read();
+  const { known: knownFiles = {} } = await note.read();
   const lost = new Map<string, LocalFile>();
   for (const path of unsent) {
     const content = await hashFile(join(folder, path));
     const file = files.get(path);
-    if (file && content !== contents.get(path) && content !== known[path]?.content) lost.set(path, file);
+    if (file && content !== contents.get(path) && content !== knownFiles[path]?.content) lost.set(path, file);
   }
   return lost;
 }
@@ -237,7 +237,7 @@ async function replaceFiles(
   await moveAll(replaced, folder, old, folder);
   for (const path of inTheWay) await removeEmptyFolders(join(folder, path));
   await makeFolders(folder, brought);
-  const maybeShort = brought.filter((path) => path.includes('~')); // seldom any of many thousands
+  const maybeShort = brought.filter((path) => path.includes('~')); // checked only for these few, because the check is slow
   for (const inner of [...foldersOf(maybeShort), ...maybeShort]) {
     const path = join(folder, inner);
     if (await isShortName(path)) throw new FailureError('sharedPathBlocked', { path });
@@ -250,8 +250,8 @@ async function replaceFiles(
   const made = { ...plan.made };
   for (const path of await markPrepared(folder, plan)) delete made[path];
   const { version, files } = plan;
-  const known = await knownFilesOf(folder, files, (await note.read()).known, contents);
-  const current = { version, files, known, made, merge: newJournal.id };
+  const knownFiles = await knownFilesOf(folder, files, (await note.read()).known, contents);
+  const current = { version, files, known: knownFiles, made, merge: newJournal.id };
   await note.update((stored) => ({
     ...stored,
     ...current,
@@ -283,9 +283,9 @@ async function markPrepared(folder: string, { made = {} }: DownloadPlan): Promis
 async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan) {
   const missing: string[] = [];
   for (const place of foldersOf(fetch.map(({ path }) => path)).slice(1)) {
-    const found = await lstatIfExists(join(folder, place));
-    if (found?.isDirectory()) continue;
-    if (found && !replaced.has(place))
+    const stats = await lstatIfExists(join(folder, place));
+    if (stats?.isDirectory()) continue;
+    if (stats && !replaced.has(place))
       throw new FailureError('sharedPathBlocked', { path: join(folder, place) });
     missing.push(place);
   }
@@ -293,9 +293,9 @@ async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan)
   const newFolders = new Set(missing);
   const isInOldFolder = ({ path }: FetchedFile) => !newFolders.has(dirname(path));
   await forEachFile(fetch.filter(isInOldFolder), async ({ path }) => {
-    const found = await lstatIfExists(join(folder, path));
-    if (found?.isDirectory()) inTheWay.push(path);
-    else if (found && !found.isFile()) {
+    const stats = await lstatIfExists(join(folder, path));
+    if (stats?.isDirectory()) inTheWay.push(path);
+    else if (stats && !stats.isFile()) {
       throw new FailureError('sharedPathBlocked', { path: join(folder, path) });
     }
   });

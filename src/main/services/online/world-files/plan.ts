@@ -98,24 +98,24 @@ function* remainingWorldSteps(local: LocalWorld, note: WorldNote): Steps<Remaini
   const noted = note.chosen ?? note.known ?? {};
   const worlds = worldFoldersIn(Object.keys(noted));
   yield;
-  const known = yield* filterInSteps(entriesOf(noted), ([path]) =>
+  const notedFiles = yield* filterInSteps(entriesOf(noted), ([path]) =>
     worlds.some((world) => path.startsWith(world)),
   );
   const ids = new Set([...local.files.values()].map(({ id }) => id));
   yield;
-  const left = yield* filterInSteps(known, ([path, { ms, size, id }]) => {
+  const left = yield* filterInSteps(notedFiles, ([path, { ms, size, id }]) => {
     if (id !== undefined && ids.has(id)) return true;
-    const found = local.files.get(path);
-    return found?.ms === ms || (size >= DISTINCTIVE_SIZE && found?.size === size);
+    const localFile = local.files.get(path);
+    return localFile?.ms === ms || (size >= DISTINCTIVE_SIZE && localFile?.size === size);
   });
   yield;
-  const levels = known.filter(([path]) => isLevel(path));
+  const levels = notedFiles.filter(([path]) => isLevel(path));
   const isSameFolder = levels.some(
     ([path, { worldId }]) => worldId !== undefined && local.files.get(path)?.worldId === worldId,
   );
   return {
-    isNearlyAllGone: left.length < known.length / 50 && !(known.length < MIN_FILES && isSameFolder),
-    areFilesMissing: known.filter(([path]) => !local.files.has(path)).length > known.length / 20,
+    isNearlyAllGone: left.length < notedFiles.length / 50 && !(notedFiles.length < MIN_FILES && isSameFolder),
+    areFilesMissing: notedFiles.filter(([path]) => !local.files.has(path)).length > notedFiles.length / 20,
     // Plugins reset their own worlds from older templates, so only the main world counts.
     isOld:
       !note.isPlayed &&
@@ -124,8 +124,10 @@ function* remainingWorldSteps(local: LocalWorld, note: WorldNote): Steps<Remaini
 }
 
 /** Compares with `changedMs` too, because this computer's clock may be behind those of other members. */
-const isSavedBefore = (found: LocalFile | undefined, noted: LocalFile | undefined): boolean =>
-  found !== undefined && noted !== undefined && found.ms < Math.min(noted.ms, noted.changedMs || noted.ms);
+const isSavedBefore = (localFile: LocalFile | undefined, noted: LocalFile | undefined): boolean =>
+  localFile !== undefined &&
+  noted !== undefined &&
+  localFile.ms < Math.min(noted.ms, noted.changedMs || noted.ms);
 
 /**
  * Whether the user seems to have replaced or removed the last synced or chosen world. A world can look replaced after one
@@ -243,8 +245,8 @@ export const planDownload = (lists: WorldLists, options?: DownloadPlanOptions): 
 export function* downloadSteps(lists: WorldLists, options: DownloadPlanOptions = {}): Steps<DownloadPlan> {
   const { cloud, local, note, isSharedFile } = lists;
   const { platform = process.platform, isForced = false, restoredMs, ledger = local.ledger } = options;
-  const { wanted, skippedFiles } = yield* storableSteps(cloud, isSharedFile, platform);
-  const worlds = worldFoldersIn(wanted.keys());
+  const { wanted: storableFiles, skippedFiles } = yield* storableSteps(cloud, isSharedFile, platform);
+  const worlds = worldFoldersIn(storableFiles.keys());
   const allWorlds = [...worlds, ...worldFoldersIn(local.files.keys())];
   yield;
   const isInAnyWorld = (path: string) => allWorlds.some((world) => path.startsWith(world));
@@ -257,7 +259,7 @@ export function* downloadSteps(lists: WorldLists, options: DownloadPlanOptions =
   const files = emptyRecord<number>();
   const fetch: FetchedFile[] = [];
   const replaced = new Map<string, LocalFile>();
-  yield* eachInSteps(wanted, ([path, { ms, isEmpty }]) => {
+  yield* eachInSteps(storableFiles, ([path, { ms, isEmpty }]) => {
     names.add(nameOf(path));
     for (const folder of foldersAbove(path)) folders.add(nameOf(folder));
     files[path] = ms;
@@ -273,7 +275,7 @@ export function* downloadSteps(lists: WorldLists, options: DownloadPlanOptions =
   const made: Record<string, number> = {};
   const newLists = { ...lists, local: { ...local, ledger } };
   yield* eachInSteps(local.files, ([path, file]) => {
-    if (wanted.has(path) || (cloud.files.has(path) && !isInTheWay(path))) return;
+    if (storableFiles.has(path) || (cloud.files.has(path) && !isInTheWay(path))) return;
     const isInWorld = worlds.some((world) => path.startsWith(world));
     const isOld = !isInWorld && restoredMs !== undefined && file.ms <= restoredMs;
     const isMade = note.made?.[path] === file.ms;

@@ -113,6 +113,6 @@ export async function findWorldFolder(
   if (!isSafePath(levelName)) return undefined; // another member may have chosen this name
   const place = isBedrock ? join(folder, 'worlds', levelName) : join(folder, levelName);
   const parts = isBedrock ? ['level.dat', 'db'] : ['level.dat'];
-  const found = await Promise.all(parts.map((part) => exists(join(place, part))));
-  return found.every(Boolean) ? place : undefined;
+  const isPresent = await Promise.all(parts.map((part) => exists(join(place, part))));
+  return isPresent.every(Boolean) ? place : undefined;
 }

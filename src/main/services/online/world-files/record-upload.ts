@@ -39,17 +39,25 @@ export async function recordUpload(folder: string, note: WorldNoteFile): Promise
   const { ms, files, sent } = post;
   const stamped = await stampUnchanged(folder, Object.entries(sent), ms);
   await note.update(async (stored) => {
-    const known = await runInSteps(knownFileSteps(stored.known, post, stamped));
-    return { ...stored, version: ms, files, known, chosen: undefined, isFirst: undefined, post: undefined };
+    const knownFiles = await runInSteps(knownFileSteps(stored.known, post, stamped));
+    return {
+      ...stored,
+      version: ms,
+      files,
+      known: knownFiles,
+      chosen: undefined,
+      isFirst: undefined,
+      post: undefined,
+    };
   });
 }
 
 function* knownFileSteps(
-  known: KnownFiles = {},
+  knownFiles: KnownFiles = {},
   { files, sent }: PendingPost,
   stamped: KnownFiles,
 ): Steps<KnownFiles> {
-  const kept = yield* filterInSteps(entriesOf(known), ([path, file]) => file.ms === files[path]);
+  const kept = yield* filterInSteps(entriesOf(knownFiles), ([path, file]) => file.ms === files[path]);
   // For files that changed meanwhile, the uploaded state is kept.
   return yield* recordInSteps(kept, entriesOf(sent), entriesOf(stamped));
 }
@@ -62,8 +70,8 @@ export async function preferLocalCopy(
   note: WorldNoteFile,
   { cloud, local, isSharedFile }: Omit<WorldLists, 'note'>,
 ): Promise<void> {
-  const { wanted } = chooseStorable(cloud, isSharedFile); // files that this system cannot store were not deleted here
-  const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
+  const { wanted: storableFiles } = chooseStorable(cloud, isSharedFile); // files that this system cannot store were not deleted here
+  const files = Object.fromEntries([...storableFiles].map(([path, { ms }]) => [path, ms]));
   await noteChosenCopy(note, local, { version: cloud.version, files });
 }
 

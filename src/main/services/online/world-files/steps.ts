@@ -21,11 +21,11 @@ export function* filterInSteps<Item>(
   items: Iterable<Item>,
   test: (item: Item) => boolean,
 ): Steps<readonly Item[]> {
-  const found: Item[] = [];
+  const matches: Item[] = [];
   yield* eachInSteps(items, (item) => {
-    if (test(item)) found.push(item);
+    if (test(item)) matches.push(item);
   });
-  return found;
+  return matches;
 }
 
 /** A record for any names, "__proto__" included. */

@@ -36,14 +36,14 @@ export async function insertOwnTunnelKey(own: string, incoming: string): Promise
 export async function removeForeignTunnelKeys(folder: string, note: WorldNoteFile): Promise<void> {
   if ((await note.read()).hasOwnKeys) return;
   for (const path of CONFIG_PATHS) {
-    const found = await statLocalFile(folder, path);
-    if (!found) continue;
+    const localFile = await statLocalFile(folder, path);
+    if (!localFile) continue;
     const place = join(folder, path);
     const settings = await readFile(place);
     const cleaned = withoutTunnelKey(settings);
     if (cleaned.equals(settings)) continue;
     await replaceFile(place, cleaned);
-    await stamp(place, found.ms);
+    await stamp(place, localFile.ms);
   }
   await note.update((stored) => ({ ...stored, hasOwnKeys: true }));
 }

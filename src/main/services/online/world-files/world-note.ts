@@ -76,8 +76,8 @@ export class WorldNotes {
 
   /** `serverId`: the id of the local server record. */
   of(serverId: string): WorldNoteFile {
-    const known = this.#files.get(serverId);
-    if (known) return known;
+    const noteFile = this.#files.get(serverId);
+    if (noteFile) return noteFile;
     const file = new JsonFile<WorldNote>(this.#pathOf(serverId), {
       parse: (read) => (isRecord(read) ? read : undefined),
       initial: () => ({}),

@@ -49,10 +49,10 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       const moved = await detectReplacedFiles(folder, note, world.files, signal);
       return { ...world, files: new Map([...world.files, ...moved]) };
     };
-    const [cloud, found] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);
+    const [cloud, listedWorld] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);
     if (!hasFiles(cloud)) throw new FailureError('cloudEmpty');
     await makeFolder(folder, { evenReserved: true });
-    const local = found ?? (await listWorld(folder, isSharedFile, { signal }));
+    const local = listedWorld ?? (await listWorld(folder, isSharedFile, { signal }));
     const lists = { cloud, local, note: await note.read(), isSharedFile };
     const plan = await runInSteps(downloadSteps(lists, planOptions));
     if (plan.hasWorldChanges) await confirm(plan.unsent);

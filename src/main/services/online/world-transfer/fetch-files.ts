@@ -167,8 +167,8 @@ class FileFetcher {
       const keys = group.map((ms) => archiveKeyOf(cloudServerId, ms));
       const urls = await presignDownloadUrlMap(cloudServerId, keys, signal);
       await mapConcurrently(group, ARCHIVES_AT_ONCE, signal, async (ms, shared) => {
-        const wanted = batches.get(ms) ?? [];
-        for (const file of await this.#takeFromArchive(ms, wanted, urls, shared)) left.delete(file);
+        const batch = batches.get(ms) ?? [];
+        for (const file of await this.#takeFromArchive(ms, batch, urls, shared)) left.delete(file);
       });
     }
     return [...left];
@@ -177,31 +177,31 @@ class FileFetcher {
   /** Returns the files that the archive contained. */
   async #takeFromArchive(
     ms: number,
-    wanted: readonly FetchedFile[],
+    batch: readonly FetchedFile[],
     urls: ReadonlyMap<string, string>,
     signal: AbortSignal,
   ): Promise<readonly FetchedFile[]> {
     const archive = `${this.job.into}.${ms}.zip`;
     const onProgress = (received: number, totalBytes: number) => {
-      this.#archives.set(ms, { fileCount: wanted.length, received, totalBytes });
+      this.#archives.set(ms, { fileCount: batch.length, received, totalBytes });
       this.#reportProgress();
     };
     const key = archiveKeyOf(this.job.cloudServerId, ms);
     const fetch = (url: string) => fetchObject(url, archive, signal, onProgress);
     if (!(await this.#fetchWithRenewal(key, urls, signal, fetch))) return [];
-    const files = new Map(wanted.map((file) => [file.path, file]));
-    const found = new Set<string>();
+    const files = new Map(batch.map((file) => [file.path, file]));
+    const receivedPaths = new Set<string>();
     this.#limit.add(archive, { packed: (await stat(archive)).size });
     await extractZip(archive, this.job.into, {
       signal,
       rename: (name) => [name.replaceAll('\\', '/').replace(/^\/+/, '')].find((path) => files.has(path)),
       onEntry: ({ path, size }) => {
         this.#limit.add(path, { unpacked: size });
-        found.add(path);
+        receivedPaths.add(path);
       },
     });
     await rm(archive);
-    const taken = wanted.filter(({ path }) => found.has(path));
+    const taken = batch.filter(({ path }) => receivedPaths.has(path));
     this.#done += taken.length;
     this.#archives.delete(ms);
     this.#reportProgress();

@@ -54,9 +54,9 @@ export class StallDetector {
       const isStalled = this.#activeRequests > 0 && performance.now() - this.#lastProgressAt > STALL_MS;
       if (!isStalled || end.signal.aborted) return;
       why = this.#lastError ?? new FailureError('serviceSilent', { service: this.#service });
-      const known = knownFailureOf(why);
+      const failure = knownFailureOf(why);
       // The original message contains an address that means nothing to a player.
-      if (known) why = errorOf(known, { cause: why });
+      if (failure) why = errorOf(failure, { cause: why });
       if (shouldGiveUp(why)) end.abort();
     }, CHECK_MS);
     try {

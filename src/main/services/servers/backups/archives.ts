@@ -79,14 +79,14 @@ export async function performBackup(
     await checkServerFolder(server);
     const folder = backupsFolderOf(server);
     const other = await findServerWithBackupsIn(folder, serverId);
-    const wanted = Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP);
+    const limit = Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP);
     const { required_mods, selectedPlugins, vezorivariveContentEnabled } = server;
     const { serverType, loaderType, loaderVersion, version } = server;
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const { backup, problem } = await askService(service, 'POST /backups', {
       body: {
         type,
-        maxBackupsToKeep: other ? Number.MAX_SAFE_INTEGER : wanted, // the older ones may belong to the other server
+        maxBackupsToKeep: other ? Number.MAX_SAFE_INTEGER : limit, // the older ones may belong to the other server
         backupsRoot: folder,
         content: {
           ...{ required_mods, selectedPlugins, vezorivariveContentEnabled },

@@ -92,7 +92,7 @@ async function restore(
 /** Returns the size of the deleted backup. */
 async function remove(path: string, serverId: string): Promise<string> {
   const size = await stat(path).then(
-    (found) => formatBackupSize(found.size),
+    (stats) => formatBackupSize(stats.size),
     () => formatBackupSize(0),
   );
   try {

@@ -9,8 +9,8 @@ import { fetchModSupportedVersionRows } from '../versions';
 const PLACES = ['mods', 'plugins'].map((folder) => join(folder, CONTENT_MOD.fileName));
 
 export async function hasContentMod(serverPath: string): Promise<boolean> {
-  const found = await Promise.all(PLACES.map((path) => exists(join(serverPath, path))));
-  return found.includes(true);
+  const isPresent = await Promise.all(PLACES.map((path) => exists(join(serverPath, path))));
+  return isPresent.includes(true);
 }
 
 /** Whether the server's world may contain the mod's blocks, because it was opened with the mod. */

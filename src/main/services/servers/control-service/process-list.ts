@@ -10,8 +10,8 @@ export interface ListedProcess {
 
 /** Parses the process list of PowerShell. */
 export function parseWindowsListing(text: string): ListedProcess[] {
-  const found: unknown = JSON.parse(text || '[]');
-  return (Array.isArray(found) ? found : [found]).flatMap(({ ProcessId, Name, CommandLine }) =>
+  const listing: unknown = JSON.parse(text || '[]');
+  return (Array.isArray(listing) ? listing : [listing]).flatMap(({ ProcessId, Name, CommandLine }) =>
     typeof CommandLine === 'string' ? [{ pid: ProcessId, name: Name, commandLine: CommandLine }] : [],
   );
 }

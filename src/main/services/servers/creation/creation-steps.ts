@@ -1,5 +1,5 @@
 import { abortable, Deadline } from '#node/cancellation';
-import { errorOf, FailureError } from '#node/failure';
+import { errorOf } from '#node/failure';
 import { gameModeOf, valueForGame } from '#shared/rules/game-settings';
 import { portProperties } from '#shared/rules/listen-ports';
 import { editionOf, serverKindOf } from '#shared/rules/server-kinds';
@@ -16,7 +16,7 @@ import { analyticsService } from '../../app/analytics';
 import { withCurseForgeFiles } from '../../content/curseforge';
 import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir } from '../control-service';
 import { checkPathForServer } from '../folders';
-import { checkAndDownloadJava, probeJava } from '../java';
+import { checkAndDownloadJava, checkJavaRuns } from '../java';
 import { getServerRecord, upsertServerInList } from '../list';
 import { addLogLineListener, addLogLineToCache, getLogCacheForServer, updateRunningGame } from '../live';
 import { readServerProperties, updateServerProperties } from '../properties';
@@ -29,7 +29,7 @@ import {
   versionPlayed,
 } from '../running';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../versions';
-import { isWorldHardcoreIn } from '../worlds';
+import { settingsOfWorldIn } from '../worlds';
 import { classifyServerError } from './errors';
 import {
   buildMcCreateBody,
@@ -90,17 +90,15 @@ export async function findJava(creation: Creation, signal: AbortSignal): Promise
   const { config, server, progress } = creation;
   const { javaPath } = server;
   if (!javaPath || !config.javaMajorVersion) return;
-  const wanted = { javaPath, majorVersion: config.javaMajorVersion, serverId: server.id };
-  const found = await abortable(
-    checkAndDownloadJava(wanted, (stage) => progress.say(stage)),
+  const request = { javaPath, majorVersion: config.javaMajorVersion, serverId: server.id };
+  const check = await abortable(
+    checkAndDownloadJava(request, (stage) => progress.say(stage)),
     signal,
   );
-  if (!found.success) throw found.failure ? errorOf(found.failure) : new Error(found.error);
-  await probeJava(found.javaPath).catch((cause) => {
-    throw new FailureError('javaCannotRun', { path: found.javaPath }, { cause });
-  });
-  creation.server = { ...server, javaPath: found.javaPath };
-  creation.hasFetchedJava = found.downloaded;
+  if (!check.success) throw check.failure ? errorOf(check.failure) : new Error(check.error);
+  await checkJavaRuns(check.javaPath);
+  creation.server = { ...server, javaPath: check.javaPath };
+  creation.hasFetchedJava = check.downloaded;
 }
 
 /** Prepares the folder through the control service, and shows its output in the server's console. */
@@ -142,14 +140,19 @@ export async function writeSettings(creation: Creation): Promise<void> {
   creation.port = await claimPortForNewServer(server);
   const text = await readServerProperties(server.serverPath);
   const { motd, hardcore } = parseServerPropertiesRobust(text, server.serverType).properties;
-  // The game would add "false" at its first start, which later starts write to the world.
-  const isHardcore = hardcore === undefined && (await isWorldHardcoreIn(server.serverPath));
+  const world = await settingsOfWorldIn(server.serverPath, server.serverType);
+  // An imported world keeps its mode and difficulty: the wizard does not ask for them.
+  const { gamemode = config.gamemode, difficulty } = config.importedWorld ? world : {};
   await updateServerProperties(server, {
     ...portProperties(server.serverType, creation.port),
     ...(isUsualMotd(String(motd ?? '')) && nameProperties(server)),
-    ...(config.gamemode && { gamemode: valueForGame('gamemode', gameModeOf(config), server.version) }),
+    ...(gamemode && {
+      gamemode: valueForGame('gamemode', gameModeOf({ ...config, gamemode }), server.version),
+    }),
+    ...(difficulty && { difficulty: valueForGame('difficulty', difficulty, server.version) }),
     ...(config.forceGamemode && { 'force-gamemode': true }),
-    ...(isHardcore && { hardcore: true }),
+    // The game would add "false" at its first start, which later starts write to the world.
+    ...(hardcore === undefined && world.isHardcore && { hardcore: true }),
   });
 }
 
@@ -205,9 +208,9 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   const bedrockPort = getCompanionPort('geyser', server.id);
   const pid = game?.pid ?? undefined;
   const version = versionPlayed(server, game?.gameVersion);
-  const found = { version, pid, bedrockPort, ...(await findOtherLoader(server)) };
+  const runFields = { version, pid, bedrockPort, ...(await findOtherLoader(server)) };
   const lastRun = { playedVersion: version, playedJavaPath: server.javaPath };
-  creation.server = { ...server, ...found, ...lastRun, lastActive: now, lastStartedAt: now };
+  creation.server = { ...server, ...runFields, ...lastRun, lastActive: now, lastStartedAt: now };
 }
 
 /** Checks the folder first, because a listed server owns all files in it, and removing the server deletes them. */

@@ -78,7 +78,11 @@ it('creates servers of many types at the same time, each running, listed and wit
       selectedFabricInstallerVersion: '1.0.3',
       importedWorld: true,
       worldName: 'Hard Times',
-      worldPath: putFiles(setup.place('Hard Times'), javaWorldFiles({ hardcore: true })),
+      worldPath: putFiles(
+        setup.place('Hard Times'),
+        javaWorldFiles({ gameType: 2, difficulty: 3, hardcore: true }),
+      ),
+      gamemode: 'survival', // the wizard's default
     },
     quilt: {
       serverType: 'quilt',
@@ -113,7 +117,10 @@ it('creates servers of many types at the same time, each running, listed and wit
     await expect.poll(() => setup.traces(id)).toEqual(['folder', 'record', 'process']);
   }
   expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
-  expect(propertiesOf('fabric')).toMatch(/^hardcore=true$/m);
+  const settings = propertiesOf('fabric').split('\n');
+  expect(settings).toEqual(
+    expect.arrayContaining(['gamemode=adventure', 'difficulty=hard', 'hardcore=true']),
+  );
   // Current Bedrock clients connect only with NetherNet, which needs a port per player and the public address.
   expect(propertiesOf('bedrock')).toMatch(
     /^server-udp-ports=203\.0\.113\.9:(\d+-\d+):\1$[\s\S]*^transport=nethernet$/m,

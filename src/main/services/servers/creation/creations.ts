@@ -55,11 +55,11 @@ export function broadcastCreations(): void {
 
 /** Sends all progress of a creation again, and resolves with its end. */
 export async function followCreation(serverId: string): Promise<Outcome> {
-  const known = creations.get(serverId);
-  if (!known) throw new FailureError('serverNotFound', { serverId });
-  known.progress.resend();
-  if (known.state === 'ready') forgetCreation(serverId);
-  return known.outcome;
+  const creation = creations.get(serverId);
+  if (!creation) throw new FailureError('serverNotFound', { serverId });
+  creation.progress.resend();
+  if (creation.state === 'ready') forgetCreation(serverId);
+  return creation.outcome;
 }
 
 /** Creates a server. A second request for the same server shares the running creation. */
@@ -69,16 +69,16 @@ export function createServer(
 ): Promise<Outcome> {
   const { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall } = request;
   if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
-  const known = creations.get(serverId);
-  if (known?.progress.goesOn && known.state !== 'failed') {
-    known.progress.resend();
-    return known.outcome;
+  const earlier = creations.get(serverId);
+  if (earlier?.progress.goesOn && earlier.state !== 'failed') {
+    earlier.progress.resend();
+    return earlier.outcome;
   }
   const folder = normalizeDir(config.serverDirectory);
   const running = [...creations.values()].filter(({ state }) => state === 'running');
   // The user may try again while the failed attempt is still being undone.
   const undone = running.filter(
-    (other) => other === known || (!other.progress.goesOn && other.folder === folder),
+    (other) => other === earlier || (!other.progress.goesOn && other.folder === folder),
   );
   const begunFolders = running.filter((other) => !undone.includes(other)).map((other) => other.folder);
   const cancellation = new AbortController();

@@ -73,7 +73,7 @@ export function registerMinecraftHandlers({ workflow, preparation }: CreationPar
     return success({ serverId });
   });
   registerPropertiesChannels();
-  handle(IPC_CHANNELS.GET_AVAILABLE_PORT, (_event, wanted) => getAvailablePort(wanted));
+  handle(IPC_CHANNELS.GET_AVAILABLE_PORT, (_event, port) => getAvailablePort(port));
   handle(IPC_CHANNELS.CANCEL_SERVER_STARTUP, async (_event, { serverId }) => {
     return { success: true, isKept: await cancelCreation(serverId) };
   });

@@ -78,10 +78,10 @@ function clear(folder: string, creation: Promise<unknown>): Promise<void> {
  * does not count while a process works there, which may belong to another installation.
  */
 async function isLeftByCreation(folder: string): Promise<boolean> {
-  const found = await withFolderTimeout(folder, () => readWorkMark(folder));
-  if (found?.work === 'copy' || found?.work === 'move') return false; // it may still be running
+  const mark = await withFolderTimeout(folder, () => readWorkMark(folder));
+  if (mark?.work === 'copy' || mark?.work === 'move') return false; // it may still be running
   if (await folderJournal.has(folder)) return true;
-  if (found?.work !== 'creation' || found.isUnreadable) return false;
+  if (mark?.work !== 'creation' || mark.isUnreadable) return false;
   return !((await hasService(folder)) || (await gameRunningIn(folder)) || (await openWorldIn(folder)));
 }
 
@@ -140,8 +140,8 @@ export async function beginServerFolder(
 
 /** Throws if the folder was replaced since the creation began, for example because its drive was mounted again. */
 export async function checkFolderIsBegun(folder: string): Promise<void> {
-  const found = await withFolderTimeout(folder, () => readWorkMark(folder));
-  if (found?.work !== 'creation') throw new FailureError('newServerFolderReplaced', { folder });
+  const mark = await withFolderTimeout(folder, () => readWorkMark(folder));
+  if (mark?.work !== 'creation') throw new FailureError('newServerFolderReplaced', { folder });
 }
 
 /** The failures for a folder that another server uses now. */

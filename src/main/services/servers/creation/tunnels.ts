@@ -31,12 +31,12 @@ export const wantsTunnels = (config: WizardConfig, selection: TunnelSelection | 
 /** Creates the tunnels. Returns a failure if some players still cannot join. */
 const provide = (
   serverId: string,
-  wanted: TunnelsWanted,
+  request: TunnelsWanted,
   signal?: AbortSignal,
   onStage?: (stage: Stage) => void,
 ): Promise<Failure | undefined> =>
   withRestartReportedLater(serverId, async () => {
-    const { missing } = await provideTunnels(serverId, wanted, signal);
+    const { missing } = await provideTunnels(serverId, request, signal);
     await connectCompanions(serverId, { signal, onStage });
     // The user may have stopped the server meanwhile.
     if (!isServerActive(serverId)) await closeTunnels(serverId);
@@ -52,10 +52,10 @@ export async function createTunnels(creation: Creation): Promise<void> {
   const { config, tunnelSelection: selection, server, port, progress, signal } = creation;
   if (!wantsTunnels(config, selection)) return;
   try {
-    const wanted = { port, selection, region: regionOf(config) };
+    const request = { port, selection, region: regionOf(config) };
     // The application may end before the tunnels are created.
     await noteMissingTunnels(server.id, { code: 'tunnelsUnfinished', values: {} });
-    creation.tunnelFailure = await provide(server.id, wanted, signal, (stage) => progress.say(stage));
+    creation.tunnelFailure = await provide(server.id, request, signal, (stage) => progress.say(stage));
     creation.port = serverPortOf(server); // a restart may have changed the port
     progress.finishStep();
   } catch (error) {
@@ -77,8 +77,8 @@ export const retryTunnels = ({
     try {
       const { serverPath } = (await getServerRecord(serverId)) ?? {};
       if (serverPath) await refreshServerProperties({ id: serverId, serverPath });
-      const wanted = { selection: tunnelSelection ?? undefined, region: regionOf(config) };
-      return { success: true, tunnelFailure: await provide(serverId, wanted) };
+      const request = { selection: tunnelSelection ?? undefined, region: regionOf(config) };
+      return { success: true, tunnelFailure: await provide(serverId, request) };
     } catch (error) {
       return { ...refusalOf(error), failure: tunnelFailureOf(error) };
     }

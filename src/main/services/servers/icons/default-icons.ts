@@ -13,7 +13,7 @@ const KINDS = Object.keys(SERVER_KINDS) as ServerType[];
 const iconCache = new Map<string, Buffer>();
 
 export function defaultIconOf(serverType: ServerType | undefined, variant: IconVariant): Buffer {
-  const kind = KINDS.find((known) => known === serverType) ?? 'vanilla';
+  const kind = KINDS.find((candidate) => candidate === serverType) ?? 'vanilla';
   const name = `${kind} ${variant}`;
   const icon = iconCache.get(name) ?? encodePng(drawDefaultIcon(kind, variant));
   iconCache.set(name, icon);

@@ -25,17 +25,17 @@ async function lookForIcon(folder: string): Promise<FoundIcon | undefined> {
       console.warn(`Path traversal attempt detected: ${folder}`);
       return undefined;
     }
-    const found = await stat(path);
-    if (!found.isFile() || found.size > LARGEST_ICON) return undefined;
-    return { path, version: `${path} ${found.mtimeMs} ${found.size}` };
+    const stats = await stat(path);
+    if (!stats.isFile() || stats.size > LARGEST_ICON) return undefined;
+    return { path, version: `${path} ${stats.mtimeMs} ${stats.size}` };
   } catch {
     return undefined;
   }
 }
 
 export async function readIcon(folder: string): Promise<Buffer | undefined> {
-  const found = await findIcon(folder);
-  return found && readFile(found.path).catch(() => undefined);
+  const iconFile = await findIcon(folder);
+  return iconFile && readFile(iconFile.path).catch(() => undefined);
 }
 
 /** The icons that were last sent to the window, by folder. */
@@ -44,21 +44,21 @@ const sentIcons = new Map<string, { readonly version: string; readonly dataUri: 
 export const toDataUri = (icon: Buffer): string => `data:image/png;base64,${icon.toString('base64')}`;
 
 export async function getServerIconAsDataUri(folder: string): Promise<string | null> {
-  const found = await findIcon(folder);
-  if (!found) return null;
-  const known = sentIcons.get(folder);
-  if (known?.version === found.version) return known.dataUri;
-  const icon = await readFile(found.path).catch(() => undefined);
+  const iconFile = await findIcon(folder);
+  if (!iconFile) return null;
+  const sentIcon = sentIcons.get(folder);
+  if (sentIcon?.version === iconFile.version) return sentIcon.dataUri;
+  const icon = await readFile(iconFile.path).catch(() => undefined);
   if (!icon || !isShowableIcon(icon)) return null;
   const dataUri = toDataUri(icon);
-  sentIcons.set(folder, { version: found.version, dataUri });
+  sentIcons.set(folder, { version: iconFile.version, dataUri });
   return dataUri;
 }
 
 /** Writes the icon of a server. Throws if the folder is missing, instead of creating it. */
 export async function writeIcon(folder: string, icon: Buffer): Promise<void> {
   const isFolder = await stat(folder).then(
-    (found) => found.isDirectory(),
+    (stats) => stats.isDirectory(),
     () => false,
   );
   if (!isFolder) throw new Error('Server directory does not exist or is not a directory');

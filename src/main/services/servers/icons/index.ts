@@ -46,9 +46,9 @@ async function saveServerIcon(picturePath: string, folder: string): Promise<Buff
 async function followSeason({ id, name, icon: chosen, serverPath, serverType }: StoredServer): Promise<void> {
   if (chosen?.trim() || !serverPath || mayLeadOutside(serverPath)) return;
   const variant = currentSeasonalServerIconVariant;
-  const [icon, wanted] = [await readIcon(serverPath), defaultIconOf(serverType, variant)];
-  if (!icon || icon.equals(wanted) || !(await isDefaultIcon(icon))) return;
-  await writeIcon(serverPath, wanted);
+  const [icon, seasonalIcon] = [await readIcon(serverPath), defaultIconOf(serverType, variant)];
+  if (!icon || icon.equals(seasonalIcon) || !(await isDefaultIcon(icon))) return;
+  await writeIcon(serverPath, seasonalIcon);
   sendToRenderer(IPC_CHANNELS.SERVER_ICON_CHANGED, { serverId: id });
   console.log(`[serverIconHandlers] Updated default server-icon.png for "${name}" to variant: ${variant}`);
 }

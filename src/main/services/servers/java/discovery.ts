@@ -57,25 +57,25 @@ const entriesIn = (folder: string) =>
 
 /** The Java executables below a folder. Reads one folder at a time to limit the load on the disk. */
 export async function findJavaExecutables(folder: string, levels = 4): Promise<string[]> {
-  const found: string[] = [];
+  const paths: string[] = [];
   for (const entry of await entriesIn(folder)) {
     const path = join(folder, entry.name);
-    if (entry.isDirectory() && levels > 0) found.push(...(await findJavaExecutables(path, levels - 1)));
-    if (entry.isFile() && entry.name.toLowerCase() === JAVA_NAME) found.push(path);
+    if (entry.isDirectory() && levels > 0) paths.push(...(await findJavaExecutables(path, levels - 1)));
+    if (entry.isFile() && entry.name.toLowerCase() === JAVA_NAME) paths.push(path);
   }
-  return found;
+  return paths;
 }
 
 /** The working Java runtimes in these folders. */
 export async function findJavas(folders: readonly string[]): Promise<FoundJava[]> {
   const paths = new Set<string>();
   for (const folder of folders) for (const path of await findJavaExecutables(folder)) paths.add(path);
-  const found: FoundJava[] = [];
+  const javas: FoundJava[] = [];
   for (const path of paths) {
     const java = await probeJava(path).catch(() => undefined);
-    if (java && java.majorVersion >= OLDEST) found.push(java);
+    if (java && java.majorVersion >= OLDEST) javas.push(java);
   }
-  return found;
+  return javas;
 }
 
 /** Sorts the newest major version first, and the application's own runtimes before others of the same version. */

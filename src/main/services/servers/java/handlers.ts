@@ -113,8 +113,8 @@ export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Deskt
   handle(IPC_CHANNELS.JAVA_DETECT_VERSION, async (_event, path) => {
     try {
       if (path) return await accept(path);
-      const found = (await runtimes.scan()).filter(isAccepted);
-      const [best] = found.sort((a, b) => b.majorVersion - a.majorVersion);
+      const javas = (await runtimes.scan()).filter(isAccepted);
+      const [best] = javas.sort((a, b) => b.majorVersion - a.majorVersion);
       return best ? choose(best) : refuse(`No Java ${COMPATIBLE_JAVA_VERSIONS_STRING} installations found`);
     } catch (error) {
       console.error('[Java] The version could not be detected:', messageOf(error));
@@ -141,8 +141,8 @@ export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Deskt
     if (runtimes.isInstalling(majorVersion)) await runtimes.install(majorVersion).catch(() => {});
     return (await runtimes.find(majorVersion)) ?? null;
   });
-  handle(IPC_CHANNELS.CHECK_AND_DOWNLOAD_JAVA, ({ window }, wanted) =>
-    runtimes.check(wanted, reportStage(window, wanted)),
+  handle(IPC_CHANNELS.CHECK_AND_DOWNLOAD_JAVA, ({ window }, request) =>
+    runtimes.check(request, reportStage(window, request)),
   );
 
   wrapIpc(IPC_CHANNELS.IS_JAVA_VERSION_INSTALLED, async (_event, javaVersion) =>

@@ -12,7 +12,7 @@ import { registerJavaChannels } from './handlers';
 import { JavaRuntimes, type JavaSearch } from './runtimes';
 
 export { javasFor } from './needs';
-export { getDefaultJava, probeJava } from './probe';
+export { checkJavaRuns, getDefaultJava, probeJava } from './probe';
 
 const runtimes = new JavaRuntimes(application.userDataDir);
 
@@ -44,18 +44,18 @@ export async function checkAndFixJavaPath(
   serverId: string,
   { signal, recorded = javaPath, ...options }: JavaRepairOptions = {},
 ): Promise<{ readonly ok: boolean; readonly javaPath: string }> {
-  const found = await abortable(runtimes.resolve(javaPath, options), signal);
-  if (found === undefined) return { ok: false, javaPath };
-  if (found !== javaPath) await saveJavaPath(serverId, found, recorded);
-  return { ok: true, javaPath: found };
+  const usablePath = await abortable(runtimes.resolve(javaPath, options), signal);
+  if (usablePath === undefined) return { ok: false, javaPath };
+  if (usablePath !== javaPath) await saveJavaPath(serverId, usablePath, recorded);
+  return { ok: true, javaPath: usablePath };
 }
 
 /**
  * Provides the Java for a new server: the chosen one, or another one of the same major version, which is downloaded if
  * necessary. Never throws.
  */
-export const checkAndDownloadJava = (wanted: WantedJava, onStage?: OnStage): Promise<JavaCheck> =>
-  runtimes.check(wanted, onStage);
+export const checkAndDownloadJava = (request: WantedJava, onStage?: OnStage): Promise<JavaCheck> =>
+  runtimes.check(request, onStage);
 
 /** Installs the newest release of a major version and returns the path of its executable. */
 export const downloadAndInstallJava = (major: number, onStage?: OnStage): Promise<string> =>

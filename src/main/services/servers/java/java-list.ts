@@ -25,10 +25,10 @@ const isEntry = (read: Partial<CachedJavaEntry> | null) =>
   typeof read?.path === 'string' && typeof read.version === 'string' && typeof read.majorVersion === 'number';
 
 /** Updates known runtimes and adds new ones. */
-function merge(known: Entries, found: readonly FoundJava[]): Entries {
-  const byPath = new Map(known.map((entry) => [entry.path, entry]));
+function merge(entries: Entries, javas: readonly FoundJava[]): Entries {
+  const byPath = new Map(entries.map((entry) => [entry.path, entry]));
   const updatedAt = new Date().toISOString();
-  for (const java of found) byPath.set(java.path, { ...byPath.get(java.path), ...java, updatedAt });
+  for (const java of javas) byPath.set(java.path, { ...byPath.get(java.path), ...java, updatedAt });
   return [...byPath.values()];
 }
 
@@ -49,12 +49,12 @@ export class JavaList {
 
   /** The runtimes that still exist. */
   read(): Promise<Entries> {
-    return this.#change((known) => known);
+    return this.#change((entries) => entries);
   }
 
   /** Adds runtimes and returns the whole list. */
-  async add(...found: readonly FoundJava[]): Promise<Entries> {
-    const list = await this.#change((known) => merge(known, found));
+  async add(...javas: readonly FoundJava[]): Promise<Entries> {
+    const list = await this.#change((entries) => merge(entries, javas));
     for (const window of this.#subscribers) this.#tell(window, list);
     return list;
   }
@@ -75,7 +75,7 @@ export class JavaList {
   }
 
   /** If the list cannot be saved, it is still used during this run. */
-  #change(change: (known: Entries) => Entries): Promise<Entries> {
+  #change(change: (entries: Entries) => Entries): Promise<Entries> {
     return this.#queue.run(async () => {
       const stored = this.#known ?? (await this.#file.read().catch(() => []));
       const isThere = await Promise.all(stored.map(({ path }) => isFile(path, true)));

@@ -12,8 +12,8 @@ export async function findJavaNeeds(
   version: string,
   serverType?: string,
 ): Promise<JavaCompatibilityInfo | undefined> {
-  const known = findJavaCompatibility(version, serverType);
-  if (known) return known;
+  const needs = findJavaCompatibility(version, serverType);
+  if (needs) return needs;
   const oldest = await getRequiredJavaMajor(version);
   return oldest === undefined ? undefined : runsWithJavaFrom(oldest);
 }

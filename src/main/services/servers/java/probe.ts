@@ -1,4 +1,6 @@
 import { delimiter, isAbsolute, join } from 'node:path';
+import { TimeoutError } from '#node/cancellation';
+import { FailureError } from '#node/failure';
 import type { InstalledJava } from '#node/java/managed-folder';
 import { runProgram } from '#node/processes';
 import { roughJavaMajorOf } from '#shared/rules/java-versions';
@@ -28,6 +30,13 @@ export async function probeJava(path: string): Promise<FoundJava | undefined> {
   const version = parseJavaVersionOutput(output);
   const is32Bit = /sun\.arch\.data\.model\s*=\s*32\b/.test(output);
   return version && { path, ...version, ...(is32Bit && { is32Bit }) };
+}
+
+/** Throws if a Java does not run. A computer that is too busy to answer in time proves nothing. */
+export async function checkJavaRuns(path: string): Promise<void> {
+  await probeJava(path).catch((cause) => {
+    if (!(cause instanceof TimeoutError)) throw new FailureError('javaCannotRun', { path }, { cause });
+  });
 }
 
 /** On macOS, `/usr/bin/java` always exists, but works only if a Java is installed. */

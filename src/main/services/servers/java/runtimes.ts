@@ -105,8 +105,8 @@ export class JavaRuntimes {
   }
 
   /** Like `check`, but throws if the user has to do something first. */
-  async #get(wanted: WantedJava, onStage?: OnStage): Promise<string | undefined> {
-    const check = await this.check(wanted, onStage);
+  async #get(request: WantedJava, onStage?: OnStage): Promise<string | undefined> {
+    const check = await this.check(request, onStage);
     if (check.success) return check.javaPath;
     if (check.failure) throw errorOf(check.failure);
     return undefined;
@@ -134,8 +134,8 @@ export class JavaRuntimes {
 
   /** Returns the first installed runtime of these versions, or installs the first version. */
   async #provide(majors: readonly number[], onStage?: OnStage): Promise<string | undefined> {
-    const found = await Promise.all(majors.map((major) => this.find(major)));
-    const majorVersion = majors.find((_, index) => found[index]) ?? majors[0];
+    const javaPaths = await Promise.all(majors.map((major) => this.find(major)));
+    const majorVersion = majors.find((_, index) => javaPaths[index]) ?? majors[0];
     if (majorVersion === undefined) return undefined;
     return this.#get({ javaPath: `jdk-${majorVersion}`, majorVersion }, onStage);
   }

@@ -16,10 +16,10 @@ async function valueOfEntry(folder: string, name: string): Promise<number> {
 /** The entries of a folder, worlds and backups last. */
 async function contentsOf(folder: string, onlyExpendable: boolean): Promise<readonly string[]> {
   const names = (await readdir(folder)).filter((name) => !onlyExpendable || EXPENDABLE.has(name));
-  const found = await Promise.all(
+  const entries = await Promise.all(
     names.map(async (name) => ({ name, value: await valueOfEntry(folder, name) })),
   );
-  return found.sort((one, other) => one.value - other.value).map(({ name }) => join(folder, name));
+  return entries.sort((one, other) => one.value - other.value).map(({ name }) => join(folder, name));
 }
 
 /**
@@ -35,8 +35,8 @@ export async function storeAfterFreeingSpace(
   const { dev } = await stat(target);
   let outcome: 'nothing deleted' | 'still full' = 'nothing deleted';
   for (const folder of folders) {
-    const found = await lstat(folder).catch(() => undefined); // may have been inside a folder that is already deleted
-    if (!found?.isDirectory() || found.dev !== dev) continue; // the target of a link does not belong to the server
+    const stats = await lstat(folder).catch(() => undefined); // may have been inside a folder that is already deleted
+    if (!stats?.isDirectory() || stats.dev !== dev) continue; // the target of a link does not belong to the server
     for (const path of await contentsOf(folder, onlyExpendable)) {
       await removeTree(path).catch((error) =>
         console.warn(`[ServerList] ${path} was not deleted:`, messageOf(error)),

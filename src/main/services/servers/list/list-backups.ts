@@ -20,13 +20,13 @@ interface Content {
 async function contentOf(path: string): Promise<Content> {
   const entries: unknown = JSON.parse(await readFile(path, 'utf8'));
   if (!Array.isArray(entries)) return { total: undefined, servers: [] };
-  const found = await Promise.all(
+  const servers = await Promise.all(
     entries.map(async (entry) => {
       const server = serverFromRow(entry);
       return server?.serverPath && (await exists(server.serverPath)) ? server : [];
     }),
   );
-  return { total: entries.length, servers: found.flat() };
+  return { total: entries.length, servers: servers.flat() };
 }
 
 function checkUsable({ total, servers }: Content): void {
@@ -76,16 +76,16 @@ export class ServerListBackups {
   }
 
   previewBackupContent(path: string): Promise<ServerListBackupAnswer> {
-    return this.#use(path, 'listBackupNotRead', async (found, missing) => {
-      const servers = await Promise.all(found.map(withDerivedServerFields));
+    return this.#use(path, 'listBackupNotRead', async (records, missing) => {
+      const servers = await Promise.all(records.map(withDerivedServerFields));
       return { servers, message: `Preview loaded: ${servers.length} servers${leftOut(missing)}` };
     });
   }
 
   /** Replaces the list by a backup copy. The replaced list becomes the older backup copy. */
   recoverFromSpecificBackup(path: string, name = 'backup'): Promise<ServerListBackupAnswer> {
-    return this.#use(path, 'listNotRecovered', async (found, missing) => {
-      const servers = await this.list.change(() => found);
+    return this.#use(path, 'listNotRecovered', async (records, missing) => {
+      const servers = await this.list.change(() => records);
       for (const { id } of servers) watchServerFiles(id, this.runtime);
       return { servers, message: `Recovered ${servers.length} servers from ${name}${leftOut(missing)}` };
     });

@@ -176,11 +176,12 @@ export class ServerRelocation {
   }
 
   async copyServer(serverId: string): Promise<ServerRecord> {
-    const found = await this.list.find(serverId);
-    if (!found) throw new FailureError('serverNotFound', { serverId });
-    if (found.multihostSetupPending) throw new FailureError('sharedNotFetchedYet', { server: found.name });
-    return withIdleFolderLock(found, this.runtime, async () => {
-      await this.runtime.finishInterruptedRestore(found);
+    const original = await this.list.find(serverId);
+    if (!original) throw new FailureError('serverNotFound', { serverId });
+    if (original.multihostSetupPending)
+      throw new FailureError('sharedNotFetchedYet', { server: original.name });
+    return withIdleFolderLock(original, this.runtime, async () => {
+      await this.runtime.finishInterruptedRestore(original);
       const server = await this.#find(serverId); // with the version and mods of a restored backup
       const source = resolve(folderOf(server));
       await this.#checkSource(source, serverId);

@@ -23,10 +23,10 @@ export async function finishInterruptedRestores(
 ): Promise<void> {
   const servers = await list.stored();
   const parents = new Set(servers.flatMap(({ serverPath }) => (serverPath ? dirname(serverPath) : [])));
-  const found = await Promise.all(
+  const folders = await Promise.all(
     Array.from(parents, (parent) => withFolderTimeout(parent, () => interruptedIn(parent)).catch(() => [])),
   );
-  const interrupted = new Set(found.flat());
+  const interrupted = new Set(folders.flat());
   const begun = new Set(await serversWithInterruptedRestore());
   const isLeft = async (folder: string, serverId: string) => {
     // On a disconnected drive, nothing tells yet how the restore ended.

@@ -144,14 +144,14 @@ export class ServerList {
   }
 
   async #withDerivedFields(server: StoredServer): Promise<ServerRecord> {
-    const known = this.#derivedRecords.get(server);
-    const found = await withDerivedServerFields(server);
-    this.#derivedRecords.set(server, found);
+    const earlier = this.#derivedRecords.get(server);
+    const record = await withDerivedServerFields(server);
+    this.#derivedRecords.set(server, record);
     // The drive of the server may not have responded at the first look.
-    if (known && known.hasCustomStartScript !== found.hasCustomStartScript) {
+    if (earlier && earlier.hasCustomStartScript !== record.hasCustomStartScript) {
       void this.#queue.run(() => this.#notify(this.snapshot));
     }
-    return found;
+    return record;
   }
 
   async #notify(stored: StoredServers): Promise<Servers> {

@@ -2,7 +2,7 @@ import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { isStartedByOwnScript } from '#node/launch-file';
 
 /** The last result for each folder, for the time in which its drive does not respond. */
-const known = new Map<string, boolean>();
+const answers = new Map<string, boolean>();
 
 /**
  * Whether a server starts through a custom script, which ignores the options in its record. Scripts that the
@@ -11,9 +11,9 @@ const known = new Map<string, boolean>();
 export async function checkServerHasCustomStartScript(folder: string | undefined): Promise<boolean> {
   if (!folder) return false;
   const look = async () => {
-    known.set(folder, await isStartedByOwnScript(folder));
+    answers.set(folder, await isStartedByOwnScript(folder));
   };
   // An unavailable drive must not delay the list.
   await withFolderTimeout(folder, look, 2000).catch(() => {});
-  return known.get(folder) ?? false;
+  return answers.get(folder) ?? false;
 }

@@ -18,9 +18,9 @@ async function waitForFileStability(path: string, { stableMs, longestMs }: Stabi
   const end = performance.now() + longestMs;
   let before = '';
   while (performance.now() < end) {
-    const found = await stat(path).catch(() => undefined);
-    const now = `${found?.size} ${found?.mtimeMs}`;
-    if (found && found.size > 0 && now === before && Date.now() - found.mtimeMs >= stableMs) return;
+    const stats = await stat(path).catch(() => undefined);
+    const now = `${stats?.size} ${stats?.mtimeMs}`;
+    if (stats && stats.size > 0 && now === before && Date.now() - stats.mtimeMs >= stableMs) return;
     before = now;
     await abortableSleep(SAMPLE_MS);
   }

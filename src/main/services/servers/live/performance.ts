@@ -19,7 +19,7 @@ export function broadcastPerformanceUpdate(serverId: string, point: PerformanceP
 async function historyOf(serverId: string, scale: string): Promise<readonly PerformancePoint[]> {
   const service = await getMcConnectionForServerId(serverId);
   if (!service) return [];
-  const query = { scale: SCALES.find((known) => known === scale) ?? '5m' };
+  const query = { scale: SCALES.find((candidate) => candidate === scale) ?? '5m' };
   return (await askService(service, 'GET /performance', { query })).history;
 }
 

@@ -72,10 +72,10 @@ export function playerRows(snapshots: PlayerSnapshots, isBedrock: boolean): read
   for (const list of ['ops', 'whitelist', 'banned'] as const) {
     for (const [key, name] of snapshots[list]) {
       // Bedrock's allowlist may contain names without ids.
-      const known =
+      const listedPlayer =
         rows.get(key) ?? (isBedrock ? [...rows.values()].find((each) => each.name === key) : undefined);
-      const found = known ?? row(key, name);
-      rows.set(found.id, { ...found, [FLAGS[list]]: true });
+      const player = listedPlayer ?? row(key, name);
+      rows.set(player.id, { ...player, [FLAGS[list]]: true });
     }
   }
   return [...rows.values()];

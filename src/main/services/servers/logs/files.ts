@@ -20,9 +20,9 @@ const PLACES: readonly Place[] = [
 async function look(serverPath: string, { folder, names, category }: Place): Promise<ServerLogFile[]> {
   const place = join(serverPath, folder);
   const entries = await readdir(place, { withFileTypes: true }).catch(() => []);
-  const found = entries.filter((entry) => entry.isFile() && names.test(entry.name));
+  const logEntries = entries.filter((entry) => entry.isFile() && names.test(entry.name));
   const files = await Promise.all(
-    found.map(async ({ name }): Promise<ServerLogFile | undefined> => {
+    logEntries.map(async ({ name }): Promise<ServerLogFile | undefined> => {
       const path = join(place, name);
       try {
         const { size, mtimeMs } = await stat(path);
@@ -40,6 +40,6 @@ async function look(serverPath: string, { folder, names, category }: Place): Pro
 
 /** The logs and crash reports of a server: the current log, then the others from newest to oldest. */
 export async function listServerLogFiles(serverPath: string): Promise<readonly ServerLogFile[]> {
-  const found = (await Promise.all(PLACES.map((place) => look(serverPath, place)))).flat();
-  return found.sort((a, b) => Number(b.isCurrent) - Number(a.isCurrent) || b.modifiedTime - a.modifiedTime);
+  const files = (await Promise.all(PLACES.map((place) => look(serverPath, place)))).flat();
+  return files.sort((a, b) => Number(b.isCurrent) - Number(a.isCurrent) || b.modifiedTime - a.modifiedTime);
 }

@@ -63,13 +63,13 @@ export async function readLogEnd(path: string): Promise<string> {
 }
 
 /** Counts the lines and returns only the last ones. */
-function lastLinesOf(bytes: Buffer, wanted: number): { content: string; lineCount: number } {
+function lastLinesOf(bytes: Buffer, maxLines: number): { content: string; lineCount: number } {
   // Counts the text after the last line break as a line, unless it is empty.
   let lineCount = bytes.length > 0 && bytes.at(-1) !== LINE_BREAK ? 1 : 0;
   let start = 0;
   for (let at = bytes.length - 1; at >= 0; at--) {
     if (bytes[at] !== LINE_BREAK) continue;
-    if (lineCount === wanted) start = at + 1;
+    if (lineCount === maxLines) start = at + 1;
     lineCount += 1;
   }
   return { content: decodeLog(bytes.subarray(start)), lineCount };

@@ -56,7 +56,7 @@ const PERSONAL: readonly (readonly [RegExp, replacement: string])[] = [
 
 const redactPart = (text: string): string =>
   PERSONAL.reduce(
-    (left, [found, replacement]) => left.replace(found, replacement),
+    (left, [pattern, replacement]) => left.replace(pattern, replacement),
     redactText(text).replace(IPV4, redactAddress),
   );
 

@@ -79,12 +79,12 @@ export function shareServerLog(
 ): Promise<LogReportResult> {
   const share = async () => {
     if (!serverId || !fileName) throw new Error('Server ID and file name are required');
-    const found: FoundLogs = customContent
+    const serverLogs: FoundLogs = customContent
       ? { logs: [[SERVER_LOG, customContent]] }
       : await findLogs(serverId, fileName, category);
-    return shareLogs(withExtraLogs(found.logs, extraLogs), {
-      server_name: serverName || found.serverName || SOME_SERVER,
-      server_type: serverType || found.serverType || 'vanilla',
+    return shareLogs(withExtraLogs(serverLogs.logs, extraLogs), {
+      server_name: serverName || serverLogs.serverName || SOME_SERVER,
+      server_type: serverType || serverLogs.serverType || 'vanilla',
       file_name: fileName,
       category,
       ...customMeta,

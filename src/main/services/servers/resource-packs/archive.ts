@@ -120,30 +120,30 @@ async function inspectZip(
 
 async function checkFile(path: string): Promise<number> {
   if (!path.toLowerCase().endsWith('.zip')) throw new FailureError('resourcePackNotAZip');
-  const found = await stat(path).catch((cause) => {
+  const stats = await stat(path).catch((cause) => {
     throw new FailureError('resourcePackNotReadable', {}, { cause });
   });
-  if (!found.isFile()) throw new FailureError('resourcePackNotAFile');
-  if (found.size === 0) throw new FailureError('resourcePackEmpty');
-  return found.size;
+  if (!stats.isFile()) throw new FailureError('resourcePackNotAFile');
+  if (stats.size === 0) throw new FailureError('resourcePackEmpty');
+  return stats.size;
 }
 
 /** Checks whether a file is a valid resource pack for the Java Edition. Never throws. */
 export async function validatePackFile(path: string): Promise<ResourcePackValidation> {
-  let known: Pick<ResourcePackValidation, 'fileName' | 'size'> = {};
+  let details: Pick<ResourcePackValidation, 'fileName' | 'size'> = {};
   try {
     if (!path) throw new FailureError('resourcePackNotChosen');
     const fileName = basename(path);
-    known = { fileName };
+    details = { fileName };
     const size = await checkFile(path);
-    known = { fileName, size };
+    details = { fileName, size };
     if (size > MAX_PACK_BYTES) throw new FailureError('resourcePackTooLarge');
-    return { valid: true, ...known, ...(await inspectZip(path, fileName, size)) };
+    return { valid: true, ...details, ...(await inspectZip(path, fileName, size)) };
   } catch (error) {
     const refusal =
       error instanceof FailureError
         ? error
         : new FailureError('resourcePackUnreadable', { detail: messageOf(error) }, { cause: error });
-    return { valid: false, error: refusal.message, failure: refusal.failure, ...known };
+    return { valid: false, error: refusal.message, failure: refusal.failure, ...details };
   }
 }

@@ -63,10 +63,10 @@ export function refusalOfService(
   const asked = retryAfterMs ? Math.ceil(retryAfterMs / 1000) : undefined;
   const seconds = typeof retryAfter === 'number' ? retryAfter : asked;
   const serviceMessage = typeof message === 'string' ? message : '';
-  const known = [error, REFUSALS_BY_STATUS[status]].find(
+  const refusalCode = [error, REFUSALS_BY_STATUS[status]].find(
     (code) => typeof code === 'string' && Object.hasOwn(REFUSALS, code),
   );
-  const refusal = REFUSALS[String(known)];
+  const refusal = REFUSALS[String(refusalCode)];
   if (refusal) return refusal(seconds, serviceMessage);
   if (status === 413) return new FailureError('resourcePackRefusedSize');
   if (status === 403) return new FailureError('resourcePackBlocked');

@@ -125,6 +125,18 @@ resource-pack-prompt={"text":"This server uses a custom resource pack."}`);
   expect(readFileSync(join(folder, 'user-data', 'servers.json'), 'utf8')).not.toContain('token of');
 });
 
+it('keeps a replaced pack for the players of a running game until its next start', async () => {
+  const { setCachedServerStatus } = await import('../live');
+  const server = await addServer();
+  await upload(server.id);
+  const id = await idOf(server.id);
+  setCachedServerStatus({ serverId: server.id, status: 'online' });
+  expect(await upload(server.id)).toMatchObject({ success: true, replaced: true });
+  expect(service.packs.has(id)).toBe(true);
+  setCachedServerStatus({ serverId: server.id, status: 'starting' });
+  await vi.waitFor(() => expect(service.packs.has(id)).toBe(false));
+});
+
 it('forgets no pack while the drive of its server is disconnected', async () => {
   const server = await addServer();
   await upload(server.id);

@@ -7,6 +7,7 @@ import type {
   ResourcePackUploadProgress,
 } from '#shared/types/contract/servers/resource-packs';
 import { sendToRenderer } from '../../app/broadcast';
+import { addStatusListener, getCachedServerStatus } from '../live';
 import { validatePackFile } from './archive';
 import { deleteHostedPack, serverForPack, setPack } from './configuration';
 import {
@@ -91,6 +92,20 @@ async function uploadArchive(archive: Archive, signal: AbortSignal, tell: Tell):
   return hostedPackIn(completed);
 }
 
+/** Calls `work` at once, or when the current run of the server has ended. */
+async function afterRun(serverId: string, work: () => Promise<unknown>): Promise<void> {
+  const { status = 'offline' } = getCachedServerStatus(serverId) ?? {};
+  if (status === 'offline') {
+    await work();
+    return;
+  }
+  const stop = addStatusListener((live) => {
+    if (live.serverId !== serverId || !['offline', 'starting'].includes(live.status)) return;
+    stop();
+    void work();
+  });
+}
+
 async function upload(serverId: string, path: string, signal: AbortSignal) {
   const { failure, fileName = '', size = 0, packName = '', iconDataUri } = await validatePackFile(path);
   if (failure) throw errorOf(failure);
@@ -109,8 +124,11 @@ async function upload(serverId: string, path: string, signal: AbortSignal) {
   const { pack, before } = await setPack(serverId, record, deleteToken, path);
   const replaced = before !== undefined && before.id !== pack.id;
   if (replaced) {
-    await deleteHostedPack(before, serverId).catch((problem) =>
-      console.warn('[resourcePack] Failed to delete replaced pack (continuing):', messageOf(problem)),
+    // Until its restart, a running game still offers the old pack to players who join.
+    await afterRun(serverId, () =>
+      deleteHostedPack(before, serverId).catch((problem) =>
+        console.warn('[resourcePack] Failed to delete replaced pack (continuing):', messageOf(problem)),
+      ),
     );
   }
   return { pack, replaced };

@@ -11,9 +11,9 @@ export async function ensureCleanLogs(serverPath: string, now = new Date()): Pro
   const folder = join(serverPath, 'logs');
   const latest = join(folder, 'latest.log');
   await makeFolder(folder);
-  const found = await stat(latest).catch(() => undefined);
+  const stats = await stat(latest).catch(() => undefined);
   // Also moves a folder with this name, whose size on Windows is 0.
-  if (found?.size || found?.isDirectory()) {
+  if (stats?.size || stats?.isDirectory()) {
     await rename(latest, join(folder, `latest-${now.toISOString().replace(/[:.]/g, '-')}.log`));
   }
   await writeFile(latest, '');

@@ -44,6 +44,7 @@ export {
   recordRunningGame,
   reportStage,
   saveGameVersion,
+  saveJavaOfScript,
   saveLoader,
   saveStart,
   sendGreeting,

@@ -22,7 +22,7 @@ import { type ChannelEvent, handle } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
 import { askService, type McServerConnection, McServerHttpError } from '../control-service';
-import { nameOfJava, probeJava } from '../java';
+import { checkJavaRuns, nameOfJava } from '../java';
 
 /*
  * Java has a flaw on some processors, against which the control service adds a start option. If the service cannot verify
@@ -147,14 +147,6 @@ function runtimeNotices(serverId: string): (update: ManagedJavaUpdateResult | un
   };
 }
 
-/** A Java that cannot run needs another message than one that cannot be verified. */
-async function checkJavaRuns(path: string | undefined): Promise<void> {
-  if (!path) return;
-  await probeJava(path).catch((cause) => {
-    throw new FailureError('javaCannotRun', { path }, { cause });
-  });
-}
-
 /**
  * Identifies what a start runs: the Java, and the text of a script that the application does not manage. Throws if the
  * folder does not respond.
@@ -202,9 +194,9 @@ async function withAgreement<Answer>(
     const refusal = readRefusal(error);
     if (!refusal) throw error;
     reportRuntime(refusal.managedJavaUpdate);
-    if (refusal.reason === 'verification-failed') {
-      await checkJavaRuns(refusal.managedJavaUpdate?.javaPath ?? javaPath);
-    }
+    const java = refusal.managedJavaUpdate?.javaPath ?? javaPath;
+    // A Java that cannot run needs another message than one that cannot be verified.
+    if (refusal.reason === 'verification-failed' && java) await checkJavaRuns(java);
     if (!reusesAgreement || !(await isAgreed(serverId, await identifyLaunch(serverDirectory, javaPath)))) {
       if (isUnattended) {
         const server = serverName || basename(serverDirectory);

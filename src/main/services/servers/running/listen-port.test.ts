@@ -36,6 +36,19 @@ it.each([
   expect(found > port).toBe(isPassedOver);
 });
 
+it.skipIf(process.platform === 'win32')(
+  'finds a free port where Windows blocks the library that lists open ports',
+  async () => {
+    const platform = Object.getOwnPropertyDescriptor(process, 'platform') as PropertyDescriptor;
+    Object.defineProperty(process, 'platform', { ...platform, value: 'win32' });
+    try {
+      expect(await getAvailablePort({ preferredPort: port, tunnelType: 'minecraft-java' })).toBeGreaterThan(port);
+    } finally {
+      Object.defineProperty(process, 'platform', platform);
+    }
+  },
+);
+
 it('reserves a separate port range for the players of each Bedrock server', async () => {
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   const server = (id: string) => ({ id, name: id, serverPath, serverType: 'bedrock' }) as const;

@@ -74,10 +74,12 @@ const tryToListen = (port: number, protocol: Protocol, address?: string): Promis
 /** The reason why a server could not listen on a port, or undefined if the port is free. */
 async function getBindError(port: number, protocol: Protocol): Promise<unknown> {
   if (process.platform !== 'win32') return tryToListen(port, protocol);
-  const { isListenedOn } = await import('./windows-ports');
-  if (isListenedOn(port, protocol)) return Object.assign(new Error('Port in use'), { code: 'EADDRINUSE' });
+  const isListed = await import('./windows-ports')
+    .then(({ isListenedOn }) => isListenedOn(port, protocol))
+    .catch(() => undefined); // Windows may block the library that reads its list
+  if (isListed) return Object.assign(new Error('Port in use'), { code: 'EADDRINUSE' });
   // On other addresses, the firewall would ask the user about this program.
-  return tryToListen(port, protocol, LOOPBACK);
+  return tryToListen(port, protocol, isListed === undefined ? undefined : LOOPBACK);
 }
 
 /** A free port that the operating system chooses. */
@@ -176,14 +178,14 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
 export async function claimCompanionPort(
   companion: Companion,
   { id, isFreshCopy }: StoredServer,
-  wanted: number,
+  port: number,
 ): Promise<number> {
   const owner = companionOf(id, companion);
   const listens = (port: number) => companionPorts(companion, port);
-  if (holds(owner, listens(wanted))) return wanted;
-  const isOfOther = isFreshCopy || findOverlap(listens(wanted), tunnelPortsOfOtherServers(id)) !== undefined;
-  if (!isOfOther && (await claim(owner, listens(wanted))) === undefined) return wanted;
-  return claimNextFreePort({ owner, first: wanted + 1, listens, reserved: portsOfOtherServers(id) });
+  if (holds(owner, listens(port))) return port;
+  const isOfOther = isFreshCopy || findOverlap(listens(port), tunnelPortsOfOtherServers(id)) !== undefined;
+  if (!isOfOther && (await claim(owner, listens(port))) === undefined) return port;
+  return claimNextFreePort({ owner, first: port + 1, listens, reserved: portsOfOtherServers(id) });
 }
 
 /** Reserves a port for friends' direct access. Avoids the ports of all servers in the list. */

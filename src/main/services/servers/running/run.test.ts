@@ -14,6 +14,7 @@ import {
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { noteJavaOfScript, readJavaOfScript } from '#node/launch-file';
 import { isAlive } from '#node/processes';
 import { freePort } from '../../../../../sandbox/free-port';
 import { installGame } from '../../../../../sandbox/game';
@@ -116,34 +117,35 @@ it('reports a Java that does not support the new version, and can start with a c
 });
 
 it.each([
-  ['start.sh', 'played', 'jdk-21'],
-  ['start.sh', 'never played', 'jdk-21'],
-  ['server.jar', 'played', 'jdk-17'],
-] as const)(
-  'a server with an unusually new Java and %s (%s here) runs on %s',
-  async (start, played, java) => {
-    const id = `old-${start}-${played}`;
-    const javaOf = (name: string) => join(setup.folder, 'user-data/java', name, 'bin/java');
-    await writeJdk(join(setup.folder, 'user-data/java/jdk-17'), '17.0.15+6');
-    await writeJdk(join(setup.folder, 'user-data/java/jdk-21'), '21.0.5+11');
-    const version = '1.19.2';
-    const last = played === 'played' && { playedVersion: version, playedJavaPath: javaOf('jdk-21') };
-    const chosen = { javaPath: javaOf('jdk-21'), ...last };
-    await setup.addServer(id, { serverType: 'forge', version, ...chosen }, { start, version });
-    const started = setup.runtime.startExistingServer(id);
-    if (start === 'start.sh') {
-      const [question] = await setup.page.until(() => {
-        const [asked] = setup.page.received<readonly { id: string }[]>('java-security-updated').slice(-1);
-        return asked?.length ? asked : undefined;
-      });
-      await setup.page.ask('java-security-action', question?.id, 'request-start');
-      await setup.page.ask('java-security-action', question?.id, 'confirm-start');
-    }
-    expect(await started).toMatchObject({ success: true });
-    expect(await record(id)).toMatchObject({ javaPath: javaOf(java) });
-    await setup.runtime.stopExistingServer(id, { waitForFullState: true });
-  },
-);
+  ['start.sh', 'played here', 'jdk-21', 'jdk-21'],
+  ['start.sh', 'never played', 'jdk-21', 'jdk-21'],
+  ['start.sh', 'played by another member with Java 21', 'jdk-17', 'jdk-21'],
+  ['server.jar', 'played here', 'jdk-21', 'jdk-17'],
+] as const)('an old server with %s (%s) and %s runs on %s', async (start, played, recorded, java) => {
+  const id = `old-${start}-${played}`;
+  const javaOf = (name: string) => join(setup.folder, 'user-data/java', name, 'bin/java');
+  await writeJdk(join(setup.folder, 'user-data/java/jdk-17'), '17.0.15+6');
+  await writeJdk(join(setup.folder, 'user-data/java/jdk-21'), '21.0.5+11');
+  const version = '1.19.2';
+  const last = played === 'played here' && { playedVersion: version, playedJavaPath: javaOf(recorded) };
+  const chosen = { javaPath: javaOf(recorded), ...last };
+  const folder = await setup.addServer(id, { serverType: 'forge', version, ...chosen }, { start, version });
+  if (played.startsWith('played by')) await noteJavaOfScript(folder, 21);
+  const started = setup.runtime.startExistingServer(id);
+  if (start === 'start.sh') {
+    const [question] = await setup.page.until(() => {
+      const [asked] = setup.page.received<readonly { id: string }[]>('java-security-updated').slice(-1);
+      return asked?.length ? asked : undefined;
+    });
+    await setup.page.ask('java-security-action', question?.id, 'request-start');
+    await setup.page.ask('java-security-action', question?.id, 'confirm-start');
+  }
+  expect(await started).toMatchObject({ success: true });
+  expect(await record(id)).toMatchObject({ javaPath: javaOf(java) });
+  const noted = start === 'start.sh' ? 21 : undefined; // for other members
+  await vi.waitFor(async () => expect(await readJavaOfScript(folder)).toBe(noted), 20_000);
+  await setup.runtime.stopExistingServer(id, { waitForFullState: true });
+});
 
 it('runs the old game with its old Java when the new version could not be downloaded, and after a crash', async () => {
   const [old, other] = ['jdk-old', 'jdk-new'].map((name) => join(setup.folder, name));

@@ -4,7 +4,7 @@ import { errorOf, FailureError, knownFailureOf } from '#node/failure';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { endGameIn, gameRunningIn } from '#node/game-process';
 import { findInstalledLoader } from '#node/installed-loader';
-import { isStartedByOwnScript } from '#node/launch-file';
+import { isStartedByOwnScript, noteJavaOfScript, readJavaOfScript } from '#node/launch-file';
 import { checkWorldsAreFree } from '#node/open-worlds';
 import { CONTENT_MOD } from '#shared/rules/content-mod';
 import { isModpackRow, serverModListEntry } from '#shared/rules/installed-content';
@@ -113,14 +113,15 @@ function restoreLastPlayedVersion(run: Run): void {
 
 /**
  * The major versions of Java that support a server; undefined if unknown. Some modpacks run old versions of the game on
- * a newer Java, with a script of their own, so the table does not count once such a script has worked.
+ * a newer Java, with a script of their own, so the table does not count once such a script has worked, here or on the
+ * computer of another member.
  */
 async function findFittingJavas(server: StoredServer): Promise<readonly number[] | undefined> {
   const { serverPath = '', version, playedVersion, playedJavaPath } = server;
-  const hasWorked = playedJavaPath !== undefined && playedVersion === version;
-  if (hasWorked && (await withFolderTimeout(serverPath, () => isStartedByOwnScript(serverPath))))
-    return undefined;
-  return javasFor(server);
+  if (!(await withFolderTimeout(serverPath, () => isStartedByOwnScript(serverPath)))) return javasFor(server);
+  if (playedJavaPath !== undefined && playedVersion === version) return undefined;
+  const java = await withFolderTimeout(serverPath, () => readJavaOfScript(serverPath));
+  return java === undefined ? javasFor(server) : [java];
 }
 
 /** Whether a script of the pack or of the user would run on a newer Java than usual, which only the user chooses. */
@@ -313,14 +314,15 @@ type LoaderFields = Pick<StoredServer, 'serverType' | 'loaderType' | 'loaderVers
 export async function findOtherLoader(server: StoredServer): Promise<LoaderFields | undefined> {
   const { serverPath, serverType, loaderType, loaderVersion } = server;
   if (!serverPath || !loaderAmong(serverType)) return undefined;
-  const found = await withFolderTimeout(serverPath, () => findInstalledLoader(serverPath)).catch(
+  const installed = await withFolderTimeout(serverPath, () => findInstalledLoader(serverPath)).catch(
     () => undefined,
   );
-  if (!found || (found.loader === serverType && found.loaderVersion === loaderVersion)) return undefined;
+  if (!installed || (installed.loader === serverType && installed.loaderVersion === loaderVersion))
+    return undefined;
   return {
-    serverType: found.loader,
-    loaderVersion: found.loaderVersion,
-    ...(loaderType && { loaderType: found.loader }),
+    serverType: installed.loader,
+    loaderVersion: installed.loaderVersion,
+    ...(loaderType && { loaderType: installed.loader }),
   };
 }
 
@@ -334,6 +336,14 @@ export async function saveLoader(run: Run): Promise<void> {
   await updateServerInList(serverId, (now) =>
     now.loaderVersion === record.loaderVersion && now.serverType === record.serverType ? loader : {},
   );
+}
+
+/** Notes the Java of a start script for the other members of a shared world. */
+export async function saveJavaOfScript({ record }: Run): Promise<void> {
+  const { serverPath = '', serverType, javaPath = DEFAULT_JAVA } = record;
+  if (editionOf(serverType) === 'bedrock' || !(await isStartedByOwnScript(serverPath))) return;
+  const java = await probeJava(javaPath);
+  if (java) await noteJavaOfScript(serverPath, java.majorVersion);
 }
 
 /** Publishes the version that really runs, which differs from the record if an update could not be downloaded. */

@@ -47,8 +47,8 @@ function onListChange({ serverId }: TaskList): void {
 }
 
 function tasksOf(serverId: string): ServerTasks {
-  const known = servers.get(serverId);
-  if (known) return known;
+  const tasks = servers.get(serverId);
+  if (tasks) return tasks;
   const server = {
     list: new TaskList(serverId, onListChange),
     queue: new SerialQueue(),

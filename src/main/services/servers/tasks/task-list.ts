@@ -35,10 +35,10 @@ export class TaskList {
   /** Reads the file again, and notifies the listener only after a change. */
   reload(): Promise<void> {
     return this.#queue.run(async () => {
-      const found = this.#withUnsavedRuns((await this.#readFile()) ?? (await this.#writeBack()));
+      const storedTasks = this.#withUnsavedRuns((await this.#readFile()) ?? (await this.#writeBack()));
       this.#isRead = true;
-      if (JSON.stringify(found) === JSON.stringify(this.tasks)) return;
-      this.#take(found.map((task) => planTask(task, Date.now())));
+      if (JSON.stringify(storedTasks) === JSON.stringify(this.tasks)) return;
+      this.#take(storedTasks.map((task) => planTask(task, Date.now())));
     });
   }
 

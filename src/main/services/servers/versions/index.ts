@@ -40,8 +40,8 @@ export const getRequiredJavaMajor = (versionId: string): Promise<number | undefi
  * files for them. Throws if only the vendor knows the version, and its list is not available.
  */
 export async function getLog4jPatchInfo(versionId: string): Promise<Log4jPatchInfo> {
-  const known = versionId ? log4jPatchFor(versionId) : { jvmArgs: [] };
-  if (known) return known;
+  const patch = versionId ? log4jPatchFor(versionId) : { jvmArgs: [] };
+  if (patch) return patch;
   const listed = await versions.find(versionId);
   return listed ? log4jPatchAt(listed.releaseTime) : { jvmArgs: [] };
 }

@@ -90,12 +90,12 @@ export class MinecraftVersions {
 
   /** The minimum Java for a version; undefined if the vendor does not provide it in time. */
   async javaMajorOf(versionId: string): Promise<number | undefined> {
-    const known = await this.#javas.read().catch(() => undefined);
-    if (known?.[versionId]) return known[versionId];
+    const majors = await this.#javas.read().catch(() => undefined);
+    if (majors?.[versionId]) return majors[versionId];
     const ask = async () => {
       const { latest, versions } = await this.list();
-      const wanted = versionId === 'latest' ? latest.release : versionId;
-      const version = versions.find(({ id }) => id === wanted);
+      const exactId = versionId === 'latest' ? latest.release : versionId;
+      const version = versions.find(({ id }) => id === exactId);
       const major = version && (await fetchDetails(version.url)).javaVersion?.majorVersion;
       if (major) await this.#saveJavaMajor(version.id, major);
       return major;

@@ -19,31 +19,32 @@ const COLUMNS = {
 function readSupportRow(row: unknown): ModSupportedVersions | undefined {
   const values: Readonly<Record<string, unknown>> = { ...(row as object | null) };
   const read = (field: keyof typeof COLUMNS) => {
-    const value = COLUMNS[field].map((column) => values[column]).find((found) => found != null);
+    const value = COLUMNS[field].map((column) => values[column]).find((candidate) => candidate != null);
     return typeof value === 'string' ? value.trim() : '';
   };
   const [loader, min, max] = [read('loader'), read('min'), read('max')];
   return loader && min && max ? { loader, min, max } : undefined;
 }
 
-let known: { readonly rows: readonly ModSupportedVersions[]; readonly at: number } | undefined;
+let lastAnswer: { readonly rows: readonly ModSupportedVersions[]; readonly at: number } | undefined;
 
 /** The game versions that the content mod supports. Uses the last known ones while the backend is unreachable. */
 export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersionsAnswer> {
   const at = Date.now();
   const isPublished = services().contentModProject !== '';
   if (!isPublished) return { success: true, rows: [], isPublished };
-  if (known && at - known.at < FRESH_MS) return { success: true, rows: known.rows, isPublished };
+  if (lastAnswer && at - lastAnswer.at < FRESH_MS)
+    return { success: true, rows: lastAnswer.rows, isPublished };
   try {
     const backend = await backendClient();
     if (!backend) throw new Error('No backend is set up');
     const { data, error } = await backend.from('mod_supported_versions').select('*');
     if (error) throw new Error(error.message);
     const rows = data.flatMap((row) => readSupportRow(row) ?? []);
-    known = { rows, at };
+    lastAnswer = { rows, at };
     return { success: true, rows, isPublished };
   } catch (error) {
     console.warn('[modSupportedVersions] Supabase error:', messageOf(error));
-    return { success: false, rows: known?.rows ?? [], isPublished, error: messageOf(error) };
+    return { success: false, rows: lastAnswer?.rows ?? [], isPublished, error: messageOf(error) };
   }
 }

@@ -14,8 +14,8 @@ const flag = (value: PropertyValue): number => Number([true, 'true', 1, '1'].inc
 
 function difficultyNumber(value: PropertyValue): number {
   if (typeof value === 'number') return value;
-  const known = DIFFICULTIES.indexOf(String(value).trim().toLowerCase());
-  return known < 0 ? EASY : known;
+  const number = DIFFICULTIES.indexOf(String(value).trim().toLowerCase());
+  return number < 0 ? EASY : number;
 }
 
 const difficultyName = (value: PropertyValue): string =>

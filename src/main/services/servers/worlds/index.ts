@@ -15,7 +15,8 @@ import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
 import { checkJavaWorld } from './java-world';
 import { getAvailableBedrockWorlds, getAvailableMinecraftWorlds } from './world-info';
 
-export { isWorldHardcoreIn, versionOfWorldIn } from './java-world';
+export { versionOfWorldIn } from './java-world';
+export { settingsOfWorldIn } from './settings-of-world';
 
 interface WorldCheck {
   readonly sourcePath: unknown;

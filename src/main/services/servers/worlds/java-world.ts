@@ -61,15 +61,15 @@ async function resolveJavaWorldRoot(chosen: string): Promise<string> {
 const LARGEST_SETTINGS = 1024 * 1024;
 
 /** The world folder of a server. The name in its settings is untrusted and must not lead outside the server. */
-async function worldOfServer(server: string): Promise<string> {
+export async function worldOfServer(server: string, worlds = server): Promise<string> {
   const settings = await readWorldFile(join(server, SERVER_PROPERTIES), LARGEST_SETTINGS).then(
     decodeGameText,
     () => '',
   );
   const named = levelNameOf(parseServerPropertiesRobust(settings));
   for (const name of named === 'world' ? [named, 'World'] : [named]) {
-    const world = join(server, name);
-    if (isWithin(world, server) && (await hasLevelDatAt(world))) return world;
+    const world = join(worlds, name);
+    if (isWithin(world, worlds) && (await hasLevelDatAt(world))) return world;
   }
   throw new FailureError('worldNotInServerFolder');
 }
@@ -77,15 +77,6 @@ async function worldOfServer(server: string): Promise<string> {
 /** The game version that last saved the world of a server. Versions before 1.9 do not save it. */
 export const versionOfWorldIn = async (server: string): Promise<string | undefined> =>
   (await readJavaLevel(await worldOfServer(server))).version;
-
-/** False for a server without a readable world. */
-export const isWorldHardcoreIn = (server: string): Promise<boolean> =>
-  worldOfServer(server)
-    .then(readJavaLevel)
-    .then(
-      ({ isHardcore }) => isHardcore,
-      () => false,
-    );
 
 async function findWorld(chosen: string): Promise<string> {
   const root = await resolveJavaWorldRoot(chosen);
@@ -132,8 +123,8 @@ async function partsElsewhere(world: string): Promise<readonly string[]> {
       ? []
       : relative(whole, link).replace(/^\.\.[\\/]/, '');
   };
-  const found = await Promise.all([...within.flat(), ...linksToWorld].map(leadOut));
-  return found.flat().map((part) => part.replaceAll('\\', '/'));
+  const outerParts = await Promise.all([...within.flat(), ...linksToWorld].map(leadOut));
+  return outerParts.flat().map((part) => part.replaceAll('\\', '/'));
 }
 
 /** Throws a failure that tells the user what to do if a server cannot use the chosen world. */

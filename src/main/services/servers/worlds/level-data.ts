@@ -21,6 +21,8 @@ export interface LevelData {
   readonly version?: string;
   readonly allowsCommands: boolean;
   readonly isHardcore: boolean;
+  /** A number as in the files of older games, or the word of newer ones. */
+  readonly difficulty?: number | string;
 }
 
 /** Reads the whole document, and throws if any part is damaged. */
@@ -45,16 +47,18 @@ export async function readJavaLevel(world: string): Promise<LevelData> {
     version: version === undefined ? undefined : level.textIn(version, 'Name'),
     allowsCommands: Boolean(level.numberIn(data, 'allowCommands')),
     isHardcore: Boolean(level.numberIn(since26 ?? data, 'hardcore')),
+    difficulty: since26 ? level.textIn(since26, 'difficulty') : level.numberIn(data, 'Difficulty'),
   };
 }
 
 export async function readBedrockLevel(
   world: string,
-): Promise<Pick<LevelData, 'gameType' | 'allowsCommands'>> {
+): Promise<Pick<LevelData, 'gameType' | 'allowsCommands' | 'difficulty'>> {
   const bytes = await readWorldFile(join(world, 'level.dat'), LARGEST);
   const level = readWhole(bytes.subarray(BEDROCK_HEADER), true);
   return {
     gameType: level.numberIn(level.root, 'GameType'),
     allowsCommands: Boolean(level.numberIn(level.root, 'cheatsEnabled')),
+    difficulty: level.numberIn(level.root, 'Difficulty'),
   };
 }

@@ -24,9 +24,9 @@ export const isFileAt = async (path: string): Promise<boolean> =>
  * a device may never end.
  */
 export async function readWorldFile(path: string, largest: number): Promise<Buffer> {
-  const found = await stat(path);
-  const { size } = found;
-  if (!found.isFile()) throw new Error(`${path} is no ordinary file`);
+  const stats = await stat(path);
+  const { size } = stats;
+  if (!stats.isFile()) throw new Error(`${path} is no ordinary file`);
   if (size > largest) throw new Error(`${path} is too large: ${size} bytes`);
   if (size === 0) return Buffer.alloc(0);
   const file = await open(path);

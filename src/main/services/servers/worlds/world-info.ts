@@ -86,8 +86,8 @@ async function bedrockIcon(world: string): Promise<string | null> {
 
 /** Reads only the files beside the world's database, which contain all fields for the list. */
 export async function parseBedrockWorld(world: string): Promise<WorldInfo | null> {
-  const found = await stat(world).catch(() => undefined);
-  if (!found) return null;
+  const stats = await stat(world).catch(() => undefined);
+  if (!stats) return null;
   const [name, version, iconDataUrl, level] = await Promise.all([
     bedrockWorldName(world),
     manifestVersion(world),
@@ -97,7 +97,7 @@ export async function parseBedrockWorld(world: string): Promise<WorldInfo | null
   return {
     name,
     folderPath: world,
-    lastModified: found.mtime.toISOString(),
+    lastModified: stats.mtime.toISOString(),
     version: version || UNKNOWN_VERSION,
     iconDataUrl,
     ...gameModeFields(level),
@@ -112,8 +112,8 @@ async function worldsIn(
   const worlds = await Promise.all(
     names.map(async (name) => {
       const path = join(folder ?? '', name);
-      const found = await stat(path).catch(() => undefined);
-      return found?.isDirectory() ? read(path) : null;
+      const stats = await stat(path).catch(() => undefined);
+      return stats?.isDirectory() ? read(path) : null;
     }),
   );
   return worlds

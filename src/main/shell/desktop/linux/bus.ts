@@ -171,10 +171,10 @@ export class BusConnection {
 
   /** Calls back with the current owner of a name, and after each change. The returned function ends that. */
   async watchOwner(name: string, changed: (owner: string | undefined) => void): Promise<() => void> {
-    const known = await this.#ownerOf(name);
-    known.listeners.add(changed);
-    changed(known.owner);
-    return () => known.listeners.delete(changed);
+    const nameOwner = await this.#ownerOf(name);
+    nameOwner.listeners.add(changed);
+    changed(nameOwner.owner);
+    return () => nameOwner.listeners.delete(changed);
   }
 
   /** Calls back with signals of the program that owns the name. The returned function ends that. */
@@ -182,10 +182,10 @@ export class BusConnection {
     from: Pick<Call, 'name' | 'interface' | 'member'>,
     onSignal: (body: readonly unknown[], path: string) => void,
   ): Promise<() => void> {
-    const known = await this.#ownerOf(from.name);
+    const nameOwner = await this.#ownerOf(from.name);
     const listener = (message: Message) => {
       if (message.interface !== from.interface || message.member !== from.member) return;
-      if (message.sender === known.owner) onSignal(message.body, message.path);
+      if (message.sender === nameOwner.owner) onSignal(message.body, message.path);
     };
     this.#listeners.add(listener);
     await this.#match(`sender='${from.name}',interface='${from.interface}',member='${from.member}'`);
@@ -193,25 +193,25 @@ export class BusConnection {
   }
 
   #ownerOf(name: string): Promise<NameOwner> {
-    const known = this.#owners.get(name) ?? this.#follow(name);
-    this.#owners.set(name, known);
-    return known;
+    const nameOwner = this.#owners.get(name) ?? this.#follow(name);
+    this.#owners.set(name, nameOwner);
+    return nameOwner;
   }
 
   async #follow(name: string): Promise<NameOwner> {
-    const known: NameOwner = { owner: undefined, listeners: new Set() };
+    const nameOwner: NameOwner = { owner: undefined, listeners: new Set() };
     this.#listeners.add((message) => {
       if (message.sender !== DBUS.name || message.member !== 'NameOwnerChanged') return;
       const [changedName, , owner] = message.body as string[];
       if (changedName !== name) return;
-      known.owner = owner || undefined;
-      for (const changed of [...known.listeners]) changed(known.owner);
+      nameOwner.owner = owner || undefined;
+      for (const changed of [...nameOwner.listeners]) changed(nameOwner.owner);
     });
     await this.#match(`sender='${DBUS.name}',member='NameOwnerChanged',arg0='${name}'`);
     const ask = { ...DBUS, member: 'GetNameOwner', signature: 's', body: [name] };
     const [owner] = await this.call(ask).catch(() => []); // no program owns the name
-    known.owner = owner as string | undefined;
-    return known;
+    nameOwner.owner = owner as string | undefined;
+    return nameOwner;
   }
 
   /** Subscribes to signals on the bus. */

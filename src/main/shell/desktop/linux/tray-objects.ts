@@ -107,9 +107,9 @@ function offerIcon(bus: BusConnection, look: TrayLook) {
 function offerMenu(bus: BusConnection, menu: TrayMenu) {
   const { Variant, DBusError, interface: dbus } = bus.library;
   /** The revision of the menu that the panel has read. */
-  let known = 0;
+  let panelRevision = 0;
 
-  const propertiesOf = (id: number, wanted: readonly string[]): Properties => {
+  const propertiesOf = (id: number, names: readonly string[]): Properties => {
     const look = menu.rows.find((row) => row.id === id)?.look;
     const all: Record<string, Variant> = {};
     if (id === 0) all['children-display'] = new Variant('s', 'submenu');
@@ -119,8 +119,8 @@ function offerMenu(bus: BusConnection, menu: TrayMenu) {
     if (look?.enabled !== undefined) all['enabled'] = new Variant('b', look.enabled);
     if (look?.shortcut) all['shortcut'] = new Variant('aas', [look.shortcut]);
     if (look?.icon) all['icon-data'] = new Variant('ay', look.icon);
-    if (wanted.length === 0) return all;
-    return Object.fromEntries(Object.entries(all).filter(([name]) => wanted.includes(name)));
+    if (names.length === 0) return all;
+    return Object.fromEntries(Object.entries(all).filter(([name]) => names.includes(name)));
   };
 
   class Menu extends dbus.Interface {
@@ -128,15 +128,15 @@ function offerMenu(bus: BusConnection, menu: TrayMenu) {
     readonly TextDirection = 'ltr';
     readonly Status = 'normal';
     readonly IconThemePath = [];
-    GetLayout(parent: number, depth: number, wanted: readonly string[]) {
-      known = menu.revision;
+    GetLayout(parent: number, depth: number, names: readonly string[]) {
+      panelRevision = menu.revision;
       const rows = parent === 0 && depth !== 0 ? menu.rows : [];
-      const children = rows.map(({ id }) => new Variant('(ia{sv}av)', [id, propertiesOf(id, wanted), []]));
-      return [known, [parent, propertiesOf(parent, wanted), children]];
+      const children = rows.map(({ id }) => new Variant('(ia{sv}av)', [id, propertiesOf(id, names), []]));
+      return [panelRevision, [parent, propertiesOf(parent, names), children]];
     }
-    GetGroupProperties(ids: readonly number[], wanted: readonly string[]) {
+    GetGroupProperties(ids: readonly number[], names: readonly string[]) {
       const asked = ids.length ? ids : menu.rows.map((row) => row.id);
-      return asked.map((id) => [id, propertiesOf(id, wanted)]);
+      return asked.map((id) => [id, propertiesOf(id, names)]);
     }
     GetProperty(id: number, name: string) {
       const value = propertiesOf(id, [name])[name];
@@ -152,7 +152,7 @@ function offerMenu(bus: BusConnection, menu: TrayMenu) {
     }
     /** Returns true when the panel must read the menu again. */
     AboutToShow() {
-      return known !== menu.revision;
+      return panelRevision !== menu.revision;
     }
     AboutToShowGroup(ids: readonly number[]) {
       return [this.AboutToShow() ? ids : [], []];

@@ -31,11 +31,11 @@ export async function registerUrlScheme(scheme: string, program: string): Promis
   const path = join(folder, ENTRY);
   const entry = entryFor(scheme, program);
   const type = `x-scheme-handler/${scheme}`;
-  const known = (await readFile(path, 'utf8').catch(() => undefined)) === entry;
-  if (known && (await xdgMime('query', 'default', type)) === ENTRY) return;
+  const isRegistered = (await readFile(path, 'utf8').catch(() => undefined)) === entry;
+  if (isRegistered && (await xdgMime('query', 'default', type)) === ENTRY) return;
   // The entry is written last, because once it exists, the query above succeeds even if the default was not stored.
   await xdgMime('default', ENTRY, type);
-  if (known) return;
+  if (isRegistered) return;
   await replaceFile(path, entry);
   // Some desktops need the list that this program updates.
   await runProgram('update-desktop-database', [folder], { timeoutMs: TIMEOUT_MS }).catch(() => {});

@@ -3,7 +3,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 
 const [log, tool, ...args] = process.argv.slice(2);
-appendFileSync(log, `${JSON.stringify({ tool, args })}\n`);
+appendFileSync(log, `${JSON.stringify({ tool, args, folder: process.cwd() })}\n`);
 
 if (tool === 'osacompile') mkdirSync(args[args.indexOf('-o') + 1], { recursive: true });
 

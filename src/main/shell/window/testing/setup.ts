@@ -25,8 +25,8 @@ export async function until<Value>(
 ): Promise<Value> {
   const end = performance.now() + ms;
   for (;;) {
-    const found = await look();
-    if (found !== undefined && found !== false) return found;
+    const value = await look();
+    if (value !== undefined && value !== false) return value;
     if (performance.now() > end) throw new Error(`Nothing came of ${look}`);
     await new Promise((resolve) => setTimeout(resolve, 10));
   }

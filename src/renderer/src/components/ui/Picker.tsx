@@ -123,10 +123,10 @@ const ROW_HEIGHT = 28;
 function SearchableList<Value extends string>(props: ListProps<Value> & { readonly rows: number }) {
   const { options, value, onValueChange, searchLabel, nothingFound, filter, rows } = props;
   const [search, setSearch] = useState('');
-  const found = useMemo(() => findOptions(options ?? [], search), [options, search]);
+  const matchingOptions = useMemo(() => findOptions(options ?? [], search), [options, search]);
   return (
     <PickerList
-      entries={found}
+      entries={matchingOptions}
       keyOf={(option) => option.value}
       value={value}
       isDisabled={({ disabled }) => disabled}
@@ -150,7 +150,7 @@ function SearchableList<Value extends string>(props: ListProps<Value> & { readon
       beside={filter && <div className="shrink-0 pr-1.5">{filter}</div>}
       instead={
         options ? (
-          found.length === 0 && (
+          matchingOptions.length === 0 && (
             <p role="status" className="absolute inset-0 grid place-items-center px-3 text-center text-muted">
               {nothingFound}
             </p>

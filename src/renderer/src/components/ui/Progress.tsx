@@ -10,8 +10,8 @@ interface Props {
 }
 
 export function Progress({ label, value, className }: Props) {
-  const known = value !== undefined && Number.isFinite(value);
-  const percent = known ? Math.min(100, Math.max(0, value)) : null;
+  const hasValue = value !== undefined && Number.isFinite(value);
+  const percent = hasValue ? Math.min(100, Math.max(0, value)) : null;
   return (
     <Radix.Root
       aria-label={label}

@@ -23,8 +23,8 @@ interface FolderIcon {
 const folderIcons = new Map<string, FolderIcon>();
 
 function readFolderIcon(folder: string, version: string): Promise<string | null> {
-  const known = folderIcons.get(folder);
-  if (known && known.version === version) return known.icon;
+  const cached = folderIcons.get(folder);
+  if (cached && cached.version === version) return cached.icon;
   const icon = host()
     .getServerIconAsDataURI(folder)
     .catch(() => null);
@@ -39,20 +39,20 @@ function useIconSource({
   serverPath: folder,
   lastUploaded,
 }: Props['server']): string | null | undefined {
-  const [found, setFound] = useState<{ readonly folder: string; readonly icon: string | null }>();
+  const [loadedIcon, setLoadedIcon] = useState<{ readonly folder: string; readonly icon: string | null }>();
   const changes = useIconChanges((all) => all[id] ?? 0);
   const version = [id, lastUploaded, changes, useFolderReturns(id)].join();
   useEffect(() => {
     if (chosen || !folder) return;
     let isShown = true;
-    void readFolderIcon(folder, version).then((icon) => isShown && setFound({ folder, icon }));
+    void readFolderIcon(folder, version).then((icon) => isShown && setLoadedIcon({ folder, icon }));
     return () => {
       isShown = false;
     };
   }, [chosen, folder, version]);
   if (chosen) return chosen;
   if (!folder) return null;
-  return found?.folder === folder ? found.icon : undefined;
+  return loadedIcon?.folder === folder ? loadedIcon.icon : undefined;
 }
 
 interface Props {

@@ -8,11 +8,11 @@ export function findOptions<Option extends { readonly label: string }>(
   const query = search.trim().toLowerCase();
   if (!query) return options;
   const words = query.split(/\s+/);
-  const found = options
+  const matches = options
     .map((option) => ({ option, label: option.label.toLowerCase() }))
     .filter(({ label }) => words.every((word) => label.includes(word)));
   const rank = (label: string) => (label === query ? 0 : label.startsWith(query) ? 1 : 2);
-  return found.sort((one, other) => rank(one.label) - rank(other.label)).map(({ option }) => option);
+  return matches.sort((one, other) => rank(one.label) - rank(other.label)).map(({ option }) => option);
 }
 
 /** The index that a key moves to in a list; undefined for keys that belong to the search field. */

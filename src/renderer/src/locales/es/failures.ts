@@ -215,6 +215,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   packDamaged:
     'El archivo del modpack parece estar dañado. Normalmente la descarga sigue en curso o se interrumpió.',
   packOfOtherKind: 'Tipo de archivo no compatible. Sube un archivo .zip o .mrpack.',
+  packOfOtherArchive:
+    'Es un archivo {{kind}} con otra extensión. Descomprímelo y comprime su contenido como archivo .zip.',
   packNotAZip: 'El archivo debe ser un archivo .zip.',
   packWithoutIndex:
     'Este archivo no es un modpack de Modrinth o está dañado. Descárgalo de nuevo o elige otro.',

@@ -56,16 +56,17 @@ export function classifierFor<Category extends string>(
     signs: signs.map((sign) => (typeof sign === 'string' ? sequenceOf(sign) : sign)),
   }));
   return (messages) => {
-    const found = new Map<Category, string>();
+    const lineByCategory = new Map<Category, string>();
     for (const message of messages) {
       const lines = message.toLowerCase().split('\n');
       const isShown = (sign: RegExp | TextSequence) =>
         sign instanceof RegExp ? sign.test(message) : lines.some((line) => matchesSequence(sign, line));
       for (const { category, signs } of rows) {
-        if (!found.has(category) && signs.some(isShown)) found.set(category, redactPii(message.trim()));
+        if (!lineByCategory.has(category) && signs.some(isShown))
+          lineByCategory.set(category, redactPii(message.trim()));
       }
     }
-    return Array.from(found, ([category, line]) => ({ category, line }));
+    return Array.from(lineByCategory, ([category, line]) => ({ category, line }));
   };
 }
 

@@ -38,7 +38,7 @@ export function getRequiredModsModpackDetails(requiredMods: unknown): ModpackDet
   if (!server) return undefined;
   const source = textOf(server, 'source')?.toLowerCase();
   return {
-    source: (['modrinth', 'curseforge', 'local'] as const).find((known) => known === source),
+    source: (['modrinth', 'curseforge', 'local'] as const).find((name) => name === source),
     projectId: textOf(server, 'projectId'),
     versionId: fileIdOf(server),
     clientFileId: fileIdOf(rows.find((row) => scopeOf(row) === 'client')),

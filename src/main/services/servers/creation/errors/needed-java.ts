@@ -24,4 +24,4 @@ function majorIn(line: string): number | undefined {
 
 /** The major version of Java that the last message about it asks for. */
 export const findNeededJava = (lines: readonly string[]): number | undefined =>
-  lines.reduce<number | undefined>((found, line) => majorIn(line) ?? found, undefined);
+  lines.reduce<number | undefined>((major, line) => majorIn(line) ?? major, undefined);

@@ -237,10 +237,10 @@ const rankOf = ({ category }: { readonly category: string }) =>
   Number(!CERTAIN.has(category)) + Number(GENERAL.has(category));
 
 function causesIn(logLines: readonly string[]) {
-  const found = findCauses(logLines).toSorted((one, other) => rankOf(one) - rankOf(other));
-  if (!isAddressForeign(logLines)) return found;
+  const causes = findCauses(logLines).toSorted((one, other) => rankOf(one) - rankOf(other));
+  if (!isAddressForeign(logLines)) return causes;
   // If the address is invalid, the game wrongly reports a port conflict.
-  return found.map(({ category, line }) => ({
+  return causes.map(({ category, line }) => ({
     category: category === 'port_conflict' ? 'wrong_server_ip' : category,
     line,
   }));

@@ -42,10 +42,10 @@ export class WatchingWindow {
       .filter((status, index, all) => status !== all[index - 1]);
   }
 
-  /** Waits until `found` returns a value; checks after each message. */
-  async until<Value>(found: () => Value | undefined | false): Promise<Value> {
+  /** Waits until `look` returns a value; checks after each message. */
+  async until<Value>(look: () => Value | undefined | false): Promise<Value> {
     for (;;) {
-      const value = found();
+      const value = look();
       if (value) return value;
       await new Promise<void>((resolve) => this.#waiting.push(resolve));
     }

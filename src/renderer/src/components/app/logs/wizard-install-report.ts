@@ -115,7 +115,7 @@ export async function buildWizardInstallReport(creation: CreationInView): Promis
   const diagnostics = await host()
     .getSystemDiagnostics()
     .then(
-      (found) => formatDiagnosticsMarkdown(found),
+      (details) => formatDiagnosticsMarkdown(details),
       (error: unknown) =>
         `Failed to collect system diagnostics: ${error instanceof Error ? error.message : error}`,
     );

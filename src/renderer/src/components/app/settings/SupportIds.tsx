@@ -12,7 +12,7 @@ interface AnalyticsIds {
   readonly distinctId?: string;
 }
 
-const known = (id: string): string | undefined => (id && id !== 'unknown' ? id : undefined);
+const realId = (id: string): string | undefined => (id && id !== 'unknown' ? id : undefined);
 
 /** The ids under which support finds the reports of this installation. */
 function useAnalyticsIds(): AnalyticsIds {
@@ -21,7 +21,8 @@ function useAnalyticsIds(): AnalyticsIds {
     host()
       .analytics.getIds()
       .then(
-        ({ installId, distinctId }) => setIds({ installId: known(installId), distinctId: known(distinctId) }),
+        ({ installId, distinctId }) =>
+          setIds({ installId: realId(installId), distinctId: realId(distinctId) }),
         () => {}, // without an answer no ids are shown
       );
   }, []);

@@ -12,9 +12,9 @@ interface MinecraftId {
 const bare = (uuid: string): string => uuid.replaceAll('-', '').trim().toLowerCase();
 
 /** Each account once, in the first spelling of its id and with the first known name. */
-export function distinctMinecraftIds(known: readonly Named[]): readonly MinecraftId[] {
+export function distinctMinecraftIds(accounts: readonly Named[]): readonly MinecraftId[] {
   const ids = new Map<string, MinecraftId>();
-  for (const { uuid, name } of known) {
+  for (const { uuid, name } of accounts) {
     const key = bare(uuid ?? '');
     if (!uuid || !key) continue;
     const before = ids.get(key);

@@ -44,12 +44,12 @@ const field = (value: unknown, ...path: readonly string[]): unknown =>
     value,
   );
 const text = (value: unknown, ...path: readonly string[]): string => {
-  const found = field(value, ...path);
-  return typeof found === 'string' || typeof found === 'number' ? String(found) : '';
+  const fieldValue = field(value, ...path);
+  return typeof fieldValue === 'string' || typeof fieldValue === 'number' ? String(fieldValue) : '';
 };
 const list = (value: unknown, ...path: readonly string[]): readonly unknown[] | undefined => {
-  const found = field(value, ...path);
-  return Array.isArray(found) ? found : undefined;
+  const fieldValue = field(value, ...path);
+  return Array.isArray(fieldValue) ? fieldValue : undefined;
 };
 const isDownStatus = (status: string): boolean => ['offline', 'down'].includes(status.toLowerCase());
 

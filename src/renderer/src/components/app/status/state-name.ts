@@ -9,6 +9,6 @@ const NAMES = {
 
 /** The translated name of a common state, or the service's own name for any other. */
 export function stateName(state: string): string {
-  const known = Object.entries(NAMES).find(([name]) => name === state.toLowerCase());
-  return known ? t(known[1]) : state;
+  const entry = Object.entries(NAMES).find(([name]) => name === state.toLowerCase());
+  return entry ? t(entry[1]) : state;
 }

@@ -23,8 +23,8 @@ export function UpdateAvailableDialog() {
   const [info, setInfo] = useState<UpdateInfo>();
   useEffect(
     () =>
-      host().ipc.on('UPDATE_AVAILABLE_MANUAL', (found) => {
-        setInfo(found);
+      host().ipc.on('UPDATE_AVAILABLE_MANUAL', (update) => {
+        setInfo(update);
         setIsOpen(true);
       }),
     [],

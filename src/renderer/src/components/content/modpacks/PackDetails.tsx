@@ -28,10 +28,10 @@ interface Props {
 export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
   const { t } = useTranslation('setup');
   const { details, versions, retry } = usePackDetails(found);
-  const [wanted, setWanted] = useState(fit);
+  const [chosenFit, setChosenFit] = useState(fit);
   const [picked, setPicked] = useState<string>();
   const all = versions.value;
-  const fitting = useMemo(() => versionsFor(all ?? [], wanted), [all, wanted]);
+  const fitting = useMemo(() => versionsFor(all ?? [], chosenFit), [all, chosenFit]);
   // If the chosen version no longer matches the filters, another one is proposed.
   const chosen = fitting.find(({ versionId }) => versionId === picked) ?? proposedVersion(fitting);
   const project = details.value?.project ?? found.project;
@@ -80,19 +80,19 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
           giveUp();
           setPicked(versionId);
         }}
-        gameVersion={wanted.gameVersions[0]}
+        gameVersion={chosenFit.gameVersions[0]}
         showsLoaders
         hidesUnstable
         filters={
           (all.length > 1 || fitting.length === 0) && (
             <div className="flex flex-wrap gap-2">
               <FitFilters
-                {...wanted}
+                {...chosenFit}
                 gameOptions={gameOptions}
                 loaderOptions={loaderOptions}
                 onChange={(change) => {
                   giveUp();
-                  setWanted({ ...wanted, ...change });
+                  setChosenFit({ ...chosenFit, ...change });
                 }}
               />
             </div>

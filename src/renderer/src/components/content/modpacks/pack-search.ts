@@ -103,20 +103,20 @@ function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream
   const uncertain: CfProjectRow[] = [];
 
   async function forServers(rows: readonly CfProjectRow[]): Promise<readonly CfProjectRow[]> {
-    const found: CfProjectRow[] = [];
+    const serverRows: CfProjectRow[] = [];
     for (let first = 0; first < rows.length && !signal.aborted; first += MAX_PARALLEL) {
       const batch = rows.slice(first, first + MAX_PARALLEL);
       const areForServers = await Promise.all(batch.map(hasServerPack));
-      found.push(...batch.filter((_row, index) => areForServers[index]));
+      serverRows.push(...batch.filter((_row, index) => areForServers[index]));
     }
-    return found;
+    return serverRows;
   }
 
   return new ResultStream(async (): Promise<Batch> => {
     if (signal.aborted) return { found: [], remaining: 0 };
     if (isAtEnd) {
-      const found = await forServers(uncertain.map((row) => ({ ...row, latestFiles: undefined })));
-      return { found: found.map(detailsOfCurseForge), remaining: 0 };
+      const serverRows = await forServers(uncertain.map((row) => ({ ...row, latestFiles: undefined })));
+      return { found: serverRows.map(detailsOfCurseForge), remaining: 0 };
     }
     const answer = await host().curseforgeSearch({
       query: search.query,
@@ -129,16 +129,16 @@ function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream
     if (!answer.success) throw answer;
     const { data, received, pagination } = answer.data;
     offset += received;
-    const wanted = data.filter((row) => matchesFilters(row, search));
-    const found = await forServers(wanted);
-    const others = wanted.filter((row) => row.latestFiles?.length && !found.includes(row));
+    const matchingRows = data.filter((row) => matchesFilters(row, search));
+    const serverRows = await forServers(matchingRows);
+    const others = matchingRows.filter((row) => row.latestFiles?.length && !serverRows.includes(row));
     uncertain.push(...others.slice(0, MAX_UNCERTAIN - uncertain.length));
-    count += found.length;
-    if (count >= MAX_PACKS) return { found: found.map(detailsOfCurseForge), remaining: 0 };
+    count += serverRows.length;
+    if (count >= MAX_PACKS) return { found: serverRows.map(detailsOfCurseForge), remaining: 0 };
     const most = Math.min(pagination.totalCount || MAX_CF_ROWS, MAX_CF_ROWS);
     isAtEnd = received < CF_BATCH || offset >= most;
     return {
-      found: found.map(detailsOfCurseForge),
+      found: serverRows.map(detailsOfCurseForge),
       remaining: isAtEnd ? uncertain.length : most - offset,
     };
   }, true);

@@ -26,18 +26,18 @@ function useLoaded<Value>(load: () => Promise<Value>, attempt: number): Loaded<V
   return loaded;
 }
 
-async function detailsOf(found: ProjectDetails): Promise<ProjectDetails> {
+async function detailsOf(searchResult: ProjectDetails): Promise<ProjectDetails> {
   // CurseForge's search results already contain all details.
-  if (found.project.source === 'curseforge') return found;
-  const answer = await host().modrinthProjectDetails({ projectIdOrSlug: found.project.id });
+  if (searchResult.project.source === 'curseforge') return searchResult;
+  const answer = await host().modrinthProjectDetails({ projectIdOrSlug: searchResult.project.id });
   if (!answer.success) throw answer;
   return detailsOfModrinth(answer.data);
 }
 
 /** The details and versions of a modpack from the search results. */
-export function usePackDetails(found: ProjectDetails) {
+export function usePackDetails(searchResult: ProjectDetails) {
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
-  const details = useLoaded(() => detailsOf(found), attempt);
-  const versions = useLoaded<readonly PackVersion[]>(() => loadPackVersions(found.project), attempt);
+  const details = useLoaded(() => detailsOf(searchResult), attempt);
+  const versions = useLoaded<readonly PackVersion[]>(() => loadPackVersions(searchResult.project), attempt);
   return { details, versions, retry };
 }

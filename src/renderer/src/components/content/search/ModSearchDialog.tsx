@@ -144,7 +144,7 @@ function Search({ owner, filters, onFiltersChange, additions, onUpload, children
   const proposed = ownVersion || (additions.gameVersion ?? '');
   const gameVersion = isVersionOpen ? (filters.gameVersion ?? proposed) : ownVersion;
   const { query, source } = filters;
-  const wanted: ContentSearch = {
+  const contentSearch: ContentSearch = {
     query: query.trim(),
     gameVersion,
     isVersionOpen,
@@ -153,7 +153,11 @@ function Search({ owner, filters, onFiltersChange, additions, onUpload, children
     side,
     source,
   };
-  const search = useResultPages((signal) => searchContent(wanted, signal), JSON.stringify(wanted), PAGE_SIZE);
+  const search = useResultPages(
+    (signal) => searchContent(contentSearch, signal),
+    JSON.stringify(contentSearch),
+    PAGE_SIZE,
+  );
   const [opened, setOpened] = useState<FoundProject>();
   const { page, pageCount, found } = search;
 

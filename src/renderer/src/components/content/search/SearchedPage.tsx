@@ -22,7 +22,7 @@ interface Props {
   readonly found: readonly FoundProject[] | undefined;
   readonly problems: readonly unknown[];
   readonly isBusy: (project: FoundProject['project']) => boolean;
-  readonly onOpen: (found: FoundProject) => void;
+  readonly onOpen: (project: FoundProject) => void;
   readonly onRetry: () => void;
 }
 

@@ -66,9 +66,9 @@ export function addedEntryOf(
   added: readonly AddedContent[],
   { source, id, slug }: Pick<ContentProject, 'source' | 'id' | 'slug'>,
 ): AddedContent | undefined {
-  const wanted = slugOf({ slug });
+  const plainSlug = slugOf({ slug });
   return (
     added.find((entry) => entry.source === source && entry.projectId === id) ??
-    added.find((entry) => entry.source !== source && wanted !== '' && slugOf(entry) === wanted)
+    added.find((entry) => entry.source !== source && plainSlug !== '' && slugOf(entry) === plainSlug)
   );
 }

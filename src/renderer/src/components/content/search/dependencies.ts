@@ -19,18 +19,18 @@ interface WithDependencies {
 }
 
 /** The wanted version if the file supports it or, without one, the newest supported version. */
-export function gameVersionFor(supported: readonly string[], wanted: string): string {
+export function gameVersionFor(supported: readonly string[], chosenVersion: string): string {
   const versions = filterSemverMcTags(supported).toSorted(compareNewestFirst);
   return (
-    versions.find((version) => version === wanted) ??
-    versions.find((version) => mcVersionStringsCompatible(wanted, version)) ??
+    versions.find((version) => version === chosenVersion) ??
+    versions.find((version) => mcVersionStringsCompatible(chosenVersion, version)) ??
     versions[0] ??
-    wanted
+    chosenVersion
   );
 }
 
-const loaderFor = ({ loaders }: Pick<ContentFile, 'loaders'>, wanted: string): string =>
-  loaders.includes(wanted) ? wanted : (loaders[0] ?? wanted);
+const loaderFor = ({ loaders }: Pick<ContentFile, 'loaders'>, loader: string): string =>
+  loaders.includes(loader) ? loader : (loaders[0] ?? loader);
 
 const chosenOf = ({ project, file, gameVersion, loader }: ContentPick): ContentToAdd => ({
   source: project.source,

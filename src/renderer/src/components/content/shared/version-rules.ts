@@ -48,8 +48,8 @@ export function versionsToShow(
 }
 
 /** "1.21.8 +3": the wanted version, or else the newest, and the number of others. */
-export function gameVersionsText(gameVersions: readonly string[], wanted?: string): string {
+export function gameVersionsText(gameVersions: readonly string[], chosenVersion?: string): string {
   const sorted = gameVersions.toSorted(compareNewestFirst);
-  const first = sorted.find((version) => version === wanted) ?? sorted[0];
+  const first = sorted.find((version) => version === chosenVersion) ?? sorted[0];
   return [first, sorted.length > 1 && `+${sorted.length - 1}`].filter(Boolean).join(' ');
 }

@@ -63,8 +63,8 @@ function useRegion(kind: TunnelType) {
   const hasRegions = useTunnelsStore(({ meta }) => meta.hasPremium === true);
   const usual = useUserPreferencesSelector(({ defaultPlayitRegion }) => defaultPlayitRegion);
   const [chosen, choose] = useState<PlayitCreationRegion>();
-  const wanted = chosen ?? (isPlayitCreationRegion(usual) ? usual : 'global');
-  const region = hasRegions && canUseTunnelRegion(wanted, kind) ? wanted : 'global';
+  const preferredRegion = chosen ?? (isPlayitCreationRegion(usual) ? usual : 'global');
+  const region = hasRegions && canUseTunnelRegion(preferredRegion, kind) ? preferredRegion : 'global';
   return { hasRegions, region, choose };
 }
 

@@ -116,7 +116,7 @@ export function cancelFullTest(): void {
   activeRun = undefined;
   host()
     .cancelPlayitPingTest(runId)
-    .catch(() => {}); // the test is over for the window either way
+    .catch(() => {}); // the window ignores later results anyway
   setState({ fullTestStatus: 'idle' });
   endAnycast();
 }

@@ -12,7 +12,7 @@ export const playerKindOf = ({ tunnelType }: Pick<TunnelInfo, 'tunnelType'>): Pl
 /** The same server's tunnel for the other kind of player, so that both can be taken over together. */
 export function findCompanionTunnelForSameServer(
   tunnelId: string,
-  wanted: PlayerKind,
+  playerKind: PlayerKind,
   servers: readonly ServerRecord[],
   tunnels: readonly TunnelInfo[],
 ): TunnelInfo | undefined {
@@ -20,5 +20,5 @@ export function findCompanionTunnelForSameServer(
   return links
     .filter((link) => link.tunnelId !== tunnelId)
     .map((link) => tunnels.find((tunnel) => tunnel.tunnelId === link.tunnelId))
-    .find((tunnel) => tunnel && playerKindOf(tunnel) === wanted);
+    .find((tunnel) => tunnel && playerKindOf(tunnel) === playerKind);
 }

@@ -22,6 +22,6 @@ export function useLanAddressOf(port: number | undefined): LanAddress | undefine
  */
 export function useLanAddress({ id, serverType }: ServerRecord): LanAddress | undefined {
   const { usualPort } = serverKindOf(serverType) ?? SERVER_KINDS.vanilla;
-  const saved = useServerProperties(id, (known) => Number(known['server-port'] ?? usualPort));
+  const saved = useServerProperties(id, (properties) => Number(properties['server-port'] ?? usualPort));
   return useLanAddressOf(useLiveStatus(id, portNow) ?? saved);
 }

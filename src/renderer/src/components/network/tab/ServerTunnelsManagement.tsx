@@ -61,11 +61,11 @@ function useLegacyTunnels(
   const [hasTurnedOff, setHasTurnedOff] = useState(false);
   useEffect(() => {
     const ids = new Set(legacyLinks(server, tunnels).map(({ tunnelId }) => tunnelId));
-    const found = tunnels.filter(({ tunnelId }) => ids.has(tunnelId) && !handled.current.has(tunnelId));
-    if (found.length === 0) return;
-    for (const { tunnelId } of found) handled.current.add(tunnelId);
+    const newTunnels = tunnels.filter(({ tunnelId }) => ids.has(tunnelId) && !handled.current.has(tunnelId));
+    if (newTunnels.length === 0) return;
+    for (const { tunnelId } of newTunnels) handled.current.add(tunnelId);
     setHasTurnedOff(true);
-    void disableLegacyTunnels(server.id, found);
+    void disableLegacyTunnels(server.id, newTunnels);
   }, [server, tunnels]);
   const hasPlainUdpTunnel = server.tunnels?.some(
     (link) =>
@@ -120,8 +120,8 @@ export function ServerTunnelsManagement({ server }: TabProps) {
     setOpen((shown) => (isShown ? dialog : shown === dialog ? undefined : shown));
 
   const refresh = () => during(refreshTunnels);
-  const explain = (wanted: Quota) => {
-    setQuota(wanted);
+  const explain = (nextQuota: Quota) => {
+    setQuota(nextQuota);
     setOpen('quota');
   };
   const add = () => {

@@ -230,12 +230,12 @@ interface SwitchProps {
 
 /** Shows the requested state until the service has answered. */
 function EnableSwitch({ tunnel, label }: SwitchProps) {
-  const [wanted, setWanted] = useState<boolean>();
+  const [pendingValue, setPendingValue] = useState<boolean>();
   const isOn = tunnel?.status === 'enabled';
   const change = async (next: boolean) => {
-    if (!tunnel || wanted !== undefined) return;
+    if (!tunnel || pendingValue !== undefined) return;
     await whileBusy(
-      (isBusy) => setWanted(isBusy ? next : undefined),
+      (isBusy) => setPendingValue(isBusy ? next : undefined),
       () => switchTunnel(tunnel.tunnelId, next),
     );
   };
@@ -244,7 +244,7 @@ function EnableSwitch({ tunnel, label }: SwitchProps) {
       <Switch
         label={withAddress(label, tunnel)}
         disabled={!tunnel}
-        checked={tunnel ? (wanted ?? isOn) : true}
+        checked={tunnel ? (pendingValue ?? isOn) : true}
         onCheckedChange={(next) => void change(next)}
       />
     </span>

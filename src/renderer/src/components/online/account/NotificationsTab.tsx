@@ -37,7 +37,7 @@ export function NotificationsTab({ userId }: { readonly userId: string }) {
   useEffect(() => {
     if (stored) return undefined;
     let isWanted = true;
-    const take = (found?: NotificationSettings) => isWanted && setStored(found ?? 'failed');
+    const take = (settings?: NotificationSettings) => isWanted && setStored(settings ?? 'failed');
     readSettings(userId).then(take, () => take());
     return () => {
       isWanted = false;

@@ -48,16 +48,16 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
   const add = async (event: FormEvent) => {
     event.preventDefault();
     if (isAdding || !typed.trim()) return;
-    const found = await during(async () => {
+    const answer = await during(async () => {
       const member = await findNewMember(serverId, typed);
       if (!member || member === 'member') return member;
       return (await addMembers(serverId, [member])) ? member : undefined;
     });
-    if (!found) return;
+    if (!answer) return;
     setTyped('');
-    if (found === 'member') return;
+    if (answer === 'member') return;
     toast.success(t('account.serverUsers.addedSuccess'), {
-      description: t('account.serverUsers.addedSuccessDesc', { username: found.username }),
+      description: t('account.serverUsers.addedSuccessDesc', { username: answer.username }),
     });
   };
   const remove = async () => {

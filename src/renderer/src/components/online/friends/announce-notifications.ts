@@ -35,7 +35,7 @@ const contentOf = ({ type, sender_id, server_id, meta_data }: NotificationRow): 
 
 /** Returns a function that shows a toast for each new notification, once. */
 export function notificationAnnouncer(now = Date.now) {
-  let known: ReadonlySet<string> = new Set();
+  let earlierIds: ReadonlySet<string> = new Set();
   /**
    * The announced contents, with their time. The same notifications arrive again after signing out and in.
    */
@@ -54,7 +54,7 @@ export function notificationAnnouncer(now = Date.now) {
       if (now() - time > REPEAT_INTERVAL_MS) announcedAt.delete(content);
     for (const notification of notifications) {
       const { id, sender_id, created_at } = notification;
-      const isNew = !known.has(id) && now() - Date.parse(created_at) <= FRESH_MS;
+      const isNew = !earlierIds.has(id) && now() - Date.parse(created_at) <= FRESH_MS;
       if (!isNew && !waiting.has(id)) continue;
       const content = contentOf(notification);
       if (announcedAt.has(content)) continue;
@@ -68,6 +68,6 @@ export function notificationAnnouncer(now = Date.now) {
       if (name) announceNow();
       else if (isNew) waiting.set(id, setTimeout(announceNow, NAME_MS));
     }
-    known = ids;
+    earlierIds = ids;
   };
 }

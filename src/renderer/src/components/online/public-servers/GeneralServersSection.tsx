@@ -52,8 +52,8 @@ export function GeneralServersSection() {
   const [search, setSearch] = useState('');
   const [filters, setFilters] = useState<readonly PublicServersFilter[]>([]);
   const { pinned, changing, toggle } = useQuickplayPins();
-  const found = usePublicServers({ search, filters, pinnedIds: pinned });
-  const { servers, isLoading, hasMore, problem, refresh, loadMore, update } = found;
+  const publicServers = usePublicServers({ search, filters, pinnedIds: pinned });
+  const { servers, isLoading, hasMore, problem, refresh, loadMore, update } = publicServers;
   useAnnouncedCount(search, isLoading ? undefined : servers.length);
 
   const list = useRef<HTMLDivElement>(null);

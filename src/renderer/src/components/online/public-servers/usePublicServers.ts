@@ -27,7 +27,7 @@ interface Wanted {
 
 /** The public servers, page by page. The list starts again when the search or the filters change. */
 export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
-  const [found, setFound] = useState<Found>({ servers: [], isLoading: true, hasMore: true });
+  const [results, setResults] = useState<Found>({ servers: [], isLoading: true, hasMore: true });
   const friends = useFriends();
   /** The number of the latest request. Answers to earlier ones are ignored. */
   const latestRequest = useRef(0);
@@ -36,7 +36,7 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
     const request = ++latestRequest.current;
     const update = (news: Partial<Found>) => {
       if (latestRequest.current === request)
-        setFound({ servers: before, isLoading: false, hasMore: false, ...news });
+        setResults({ servers: before, isLoading: false, hasMore: false, ...news });
     };
     update({ isLoading: true, hasMore: true });
     try {
@@ -50,8 +50,8 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
         currentUserId: useSupabaseCacheStore.getState().snapshot.user?.id,
       });
       if (!answer.success) throw answer;
-      const known = new Set(before.map(({ id }) => id));
-      const added = answer.data.filter(({ id }) => !known.has(id));
+      const shownIds = new Set(before.map(({ id }) => id));
+      const added = answer.data.filter(({ id }) => !shownIds.has(id));
       update({
         servers: [...before, ...added],
         hasMore: added.length > 0 && answer.data.length >= PAGE_SIZE,
@@ -64,7 +64,7 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
   const friendsState = useListState('friends');
   const hasProfile = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
   /** Changes when the lists that the filters need have arrived. */
-  const known = [
+  const loadedParts = [
     filters.includes('friends') && friendsState === 'loaded',
     filters.includes('favorited') && hasProfile,
   ].join();
@@ -75,11 +75,11 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
     return () => {
       latestRequest.current++;
     };
-  }, [search, filters, known, load]);
+  }, [search, filters, loadedParts, load]);
 
   /** Replaces a server that was read again, or removes it if it is gone. */
   const update = useStableCallback((id: string, current: CloudServerRow | undefined) =>
-    setFound(({ servers, ...rest }) => ({
+    setResults(({ servers, ...rest }) => ({
       ...rest,
       servers: servers.flatMap((server) => {
         if (server.id !== id) return server;
@@ -90,9 +90,9 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
   );
 
   return {
-    ...found,
+    ...results,
     update,
     refresh: () => void load([]),
-    loadMore: useStableCallback(() => void load(found.servers)),
+    loadMore: useStableCallback(() => void load(results.servers)),
   };
 }

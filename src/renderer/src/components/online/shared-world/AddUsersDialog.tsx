@@ -36,10 +36,10 @@ export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
       });
       return setTyped('');
     }
-    const found = await during('verifying', () => findNewMember(cloudServerId, username));
-    if (!found) return;
+    const newMember = await during('verifying', () => findNewMember(cloudServerId, username));
+    if (!newMember) return;
     setTyped('');
-    if (found !== 'member') setPending((before) => [...before, found]);
+    if (newMember !== 'member') setPending((before) => [...before, newMember]);
   };
   const add = async () => {
     const isDone = await during('adding', () => addMembers(cloudServerId, pending));

@@ -36,9 +36,9 @@ export function SignOutWaitDialog() {
       .ipc.invoke(IPC_CHANNELS.AUTH_SIGN_OUT_SKIP)
       .catch(() => {});
   };
-  const known = HEADERS[header];
+  const textKey = HEADERS[header];
   const title =
-    header && (language === 'en' || !known) ? header : t(known ?? 'account.signOutWait.defaultHeader');
+    header && (language === 'en' || !textKey) ? header : t(textKey ?? 'account.signOutWait.defaultHeader');
   return (
     <AlertDialog.Root open={isOpen}>
       <AlertDialog.Portal>

@@ -72,8 +72,8 @@ export const useMemberships = (userId: string): Reading => useReading(userId, ()
 /** Loads the names and pictures of these users, unless they are already loaded. */
 export function useProfiles(userIds: readonly string[]): void {
   const users = useSupabaseCacheStore(({ snapshot }) => snapshot.users);
-  const known = new Set(users.flatMap(({ id, profile_icon }) => (profile_icon === undefined ? [] : id)));
-  const missing = [...new Set(userIds)].filter((id) => id && !known.has(id)).sort();
+  const loadedIds = new Set(users.flatMap(({ id, profile_icon }) => (profile_icon === undefined ? [] : id)));
+  const missing = [...new Set(userIds)].filter((id) => id && !loadedIds.has(id)).sort();
   const key = missing.join();
   useReading(key, () => mergeProfiles(missing));
 }

@@ -34,7 +34,7 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
     const diagnostics = await host()
       .getSystemDiagnostics()
       .then(
-        (found) => formatDiagnosticsMarkdown(found),
+        (details) => formatDiagnosticsMarkdown(details),
         () => undefined, // the report is useful without this part too
       );
     return errorReport({ title, code, description }, { log, diagnostics });

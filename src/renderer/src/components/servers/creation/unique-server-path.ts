@@ -9,13 +9,13 @@ const MAX_NUMBER = 1000;
 export const folderNameOf = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? '';
 
 /** The wanted name, or the first numbered one that is free. Letter case is ignored. */
-function freeName(wanted: string, taken: readonly string[]): string {
+function freeName(baseName: string, taken: readonly string[]): string {
   const names = new Set(taken.map((name) => name.toLowerCase()));
   for (let number = 0; number <= MAX_NUMBER; number++) {
-    const name = number === 0 ? wanted : `${wanted}_${number}`;
+    const name = number === 0 ? baseName : `${baseName}_${number}`;
     if (!names.has(name.toLowerCase())) return name;
   }
-  throw new Error(`All numbers after ${wanted} are taken`);
+  throw new Error(`All numbers after ${baseName} are taken`);
 }
 
 /**

@@ -12,7 +12,7 @@ export function useChangeChoices({ serverId, savedConfigSnapshot }: InstallState
   const isLeaving = useRef(false);
   useEffect(
     () => () => {
-      // Not earlier, because the screen of a removed creation leads home.
+      // Removed only after the user has left this screen, which would otherwise open the home screen.
       if (isLeaving.current) void useServerStartupStore.getState().cancelSetup(serverId);
     },
     [serverId],
@@ -20,7 +20,7 @@ export function useChangeChoices({ serverId, savedConfigSnapshot }: InstallState
   return () => {
     isLeaving.current = true;
     useServerConfigStore.getState().reopen(savedConfigSnapshot);
-    void examineChosenWorld().catch(() => {}); // the next creation reports a missing world
+    void examineChosenWorld().catch(() => {}); // if the world is missing, the next creation reports that
     navigate(ROUTES.setup);
   };
 }

@@ -42,7 +42,7 @@ export function useMissedTunnels(): void {
     return useServerStartupStore.subscribe((now, before) => {
       for (const { serverId, phase } of now.installations.values()) {
         const wasRunning = before.installations.get(serverId)?.phase === 'running';
-        // The user may just be opening the screen.
+        // Waits a moment, because a user who is opening the screen needs no toast.
         if (phase === 'complete' && wasRunning) setTimeout(() => showToast(serverId), 100);
       }
     });

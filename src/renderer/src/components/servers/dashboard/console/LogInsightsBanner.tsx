@@ -61,11 +61,11 @@ export const LogInsightsBanner = memo(function LogInsightsBanner({
           <Wrench className="size-4 text-muted" aria-hidden />
           {t('logs.insights.bannerTitle')}
           {Object.entries(SEVERITIES).map(([severity, { tone, count }]) => {
-            const found = insights.filter((insight) => insight.severity === severity).length;
+            const insightCount = insights.filter((insight) => insight.severity === severity).length;
             return (
-              found > 0 && (
+              insightCount > 0 && (
                 <Badge key={severity} tone={tone}>
-                  {t(count, { count: found })}
+                  {t(count, { count: insightCount })}
                 </Badge>
               )
             );

@@ -270,8 +270,8 @@ export class ConsoleSession {
     this.#analysisTimer = undefined;
     this.#linesSinceAnalysis = 0;
     const { selectedFile, insights } = this.store.getState();
-    const found = analyzeLogs(this.#latest, this.serverType, selectedFile);
-    if (!isSameData(found, insights)) this.store.setState({ insights: found });
+    const newInsights = analyzeLogs(this.#latest, this.serverType, selectedFile);
+    if (!isSameData(newInsights, insights)) this.store.setState({ insights: newInsights });
   }
 
   #forgetPending(): void {

@@ -14,9 +14,9 @@ export function filterEntries(
   filter: LevelFilter,
   search: string,
 ): readonly LogEntry[] {
-  const wanted = search.trim().toLowerCase();
-  if (filter === 'all' && !wanted) return entries;
-  const hasWanted = ({ raw }: LogEntry['line']) => raw.toLowerCase().includes(wanted);
+  const searchText = search.trim().toLowerCase();
+  if (filter === 'all' && !searchText) return entries;
+  const hasWanted = ({ raw }: LogEntry['line']) => raw.toLowerCase().includes(searchText);
   return entries.filter(
     ({ line, stack }) =>
       (filter === 'all' || line.level === filter) && (hasWanted(line) || stack.some(hasWanted)),

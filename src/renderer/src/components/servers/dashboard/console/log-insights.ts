@@ -50,13 +50,13 @@ function findProblems({ raw: whole, level }: LogLine): Finding {
 }
 
 /** Caches the result for each line, since the log is analysed again and again. */
-const known = new WeakMap<LogLine, Finding>();
+const findings = new WeakMap<LogLine, Finding>();
 
 function findingOf(line: LogLine): Finding {
-  const before = known.get(line);
+  const before = findings.get(line);
   if (before) return before;
   const finding = findProblems(line);
-  known.set(line, finding);
+  findings.set(line, finding);
   return finding;
 }
 
@@ -73,9 +73,9 @@ export function analyzeLogs(
   serverType: string | undefined,
   currentFile: string,
 ): readonly LogInsight[] {
-  const found = new Map<AnalysisRule, Set<number>>();
+  const linesByRule = new Map<AnalysisRule, Set<number>>();
   const note = (rule: AnalysisRule, line: LogLine) =>
-    found.set(rule, (found.get(rule) ?? new Set()).add(line.index));
+    linesByRule.set(rule, (linesByRule.get(rule) ?? new Set()).add(line.index));
   let crash: { readonly line: LogLine; readonly report: CrashReportRef } | undefined;
 
   const mayHaveBuilds = serverKindOf(serverType)?.hasBuilds !== false;
@@ -87,21 +87,21 @@ export function analyzeLogs(
     }
   }
   if (crash) note(CRASH_RULE, crash.line);
-  const ruleOf = (id: AnalysisRule['id']) => [...found.keys()].find((rule) => rule.id === id);
+  const ruleOf = (id: AnalysisRule['id']) => [...linesByRule.keys()].find((rule) => rule.id === id);
   const portRule = ruleOf('port-already-in-use');
   if (portRule && isAddressForeign(lines.map(({ raw }) => raw))) {
-    found.set(ADDRESS_RULE, found.get(portRule) ?? new Set()).delete(portRule);
+    linesByRule.set(ADDRESS_RULE, linesByRule.get(portRule) ?? new Set()).delete(portRule);
   }
   for (const [certain, guess] of BETTER_THAN) {
     const guessed = ruleOf(guess);
-    if (guessed && ruleOf(certain)) found.delete(guessed);
+    if (guessed && ruleOf(certain)) linesByRule.delete(guessed);
   }
 
   const crashAction: InsightAction | undefined =
     crash && crash.report.fileName !== currentFile
       ? { type: 'open-crash-report', label: 'openCrashReport', payload: crash.report }
       : undefined;
-  return [...found]
+  return [...linesByRule]
     .map(([rule, indices]) => ({
       ...rule,
       action: rule.id === CRASH_RULE.id ? crashAction : rule.action,

@@ -18,7 +18,7 @@ export function mergeConsoleLines(
   const parse = (raw: string) => parseLogLine(raw, 0);
   const start = Math.max(0, log.length - consoleLines.length - MAX_DISTANCE);
   const logged = log.slice(start).map(parse);
-  const found: string[] = []; // in reverse order
+  const fileLines: string[] = []; // in reverse order
   let end = log.length;
   for (const raw of consoleLines.toReversed()) {
     const line = parse(raw);
@@ -31,13 +31,13 @@ export function mergeConsoleLines(
     };
     while (place >= first && !isHere()) place--;
     if (place < first) {
-      found.push(raw);
+      fileLines.push(raw);
       continue;
     }
-    found.push(...log.slice(place, end).reverse());
+    fileLines.push(...log.slice(place, end).reverse());
     end = place;
   }
-  return [...log.slice(0, end), ...found.reverse()];
+  return [...log.slice(0, end), ...fileLines.reverse()];
 }
 
 /** The lines that arrived after the host sent the earlier output. */
@@ -45,11 +45,12 @@ export function linesSince(
   earlierLines: readonly string[],
   consoleLines: readonly string[],
 ): readonly string[] {
-  for (let known = consoleLines.length; known > 0 && earlierLines.length > 0; known--) {
-    const shared = Math.min(known, earlierLines.length);
+  for (let lineCount = consoleLines.length; lineCount > 0 && earlierLines.length > 0; lineCount--) {
+    const shared = Math.min(lineCount, earlierLines.length);
     const isEarlier = (line: string, place: number) =>
       line === earlierLines[earlierLines.length - shared + place];
-    if (consoleLines.slice(known - shared, known).every(isEarlier)) return consoleLines.slice(known);
+    if (consoleLines.slice(lineCount - shared, lineCount).every(isEarlier))
+      return consoleLines.slice(lineCount);
   }
   return consoleLines;
 }

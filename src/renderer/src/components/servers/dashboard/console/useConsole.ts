@@ -61,11 +61,11 @@ export function useConsole(serverId: string) {
     [lines, isCrashReport],
   );
   const counts = useMemo(() => countLevels(entries), [entries]);
-  const found = useMemo(() => filterEntries(entries, filter, search ?? ''), [entries, filter, search]);
-  const log = useLogWindow({ file: selectedFile, isLive, isFollowing, entries: found, cutBy });
+  const shownEntries = useMemo(() => filterEntries(entries, filter, search ?? ''), [entries, filter, search]);
+  const log = useLogWindow({ file: selectedFile, isLive, isFollowing, entries: shownEntries, cutBy });
   const announceAnswer = useAnnouncedAnswer(lines, status);
   const commandLine = useCommandLine(serverId, (text) => session.note(text), announceAnswer);
-  useAnnouncedCount(search, found.length);
+  useAnnouncedCount(search, shownEntries.length);
 
   /** The search field of the front view. The covered view has none. */
   const searchInput = useRef<HTMLInputElement>(null);
@@ -77,7 +77,7 @@ export function useConsole(serverId: string) {
   useRegisterShortcut('console.focus-input', () => commandInput.current?.select(), 'console');
 
   const copy = useStableCallback(async () => {
-    const copied = linesOf(found);
+    const copied = linesOf(shownEntries);
     const answer = await writeToClipboard(copied.join('\n'));
     if (answer.success) {
       toast.success(t('logs.copiedToClipboard'), {
@@ -118,7 +118,7 @@ export function useConsole(serverId: string) {
     closeSearch,
     searchInput,
     commandInput,
-    foundCount: found.length,
+    foundCount: shownEntries.length,
     log,
     setFollowing: useStableCallback((following: boolean) => session.setFollowing(following)),
     commandLine: canSend ? commandLine : undefined,

@@ -44,7 +44,7 @@ function useDependencies(server: ServerRecord, { mod, enable }: PendingSwitch, i
     asked
       .then((answer) => (answer.success ? answer.data : null))
       .catch(() => null)
-      .then((found) => isWanted && setReport(found));
+      .then((newReport) => isWanted && setReport(newReport));
     return () => {
       isWanted = false;
     };

@@ -6,10 +6,10 @@ import {
   loadersFor,
   projectOfModrinth,
 } from '#shared/rules/catalogue-records';
-import { isGeyserServer } from '#shared/rules/crossplay';
+import { hasGeyser } from '#shared/rules/crossplay';
 import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
 import { serverKindOf } from '#shared/rules/server-kinds';
-import { hasVoiceChat, isVoiceChat } from '#shared/rules/voice-chat';
+import { hasVoiceChatItself, isVoiceChatItself } from '#shared/rules/voice-chat';
 import type { Failure } from '#shared/texts/failures';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { RequiredModRow, SelectedPlugin, ServerRecord } from '#shared/types/server-record';
@@ -107,7 +107,7 @@ interface Setup {
 export const QUICK_SETUPS: Readonly<Record<QuickSetupKind, Setup>> = {
   geyser: {
     tunnelType: 'nethernet', // for Bedrock players
-    isInstalled: isGeyserServer,
+    isInstalled: hasGeyser,
     isPart: isGeyserOrFloodgate,
     install: installGeyser,
     obstacleOf: geyserObstacle,
@@ -115,8 +115,8 @@ export const QUICK_SETUPS: Readonly<Record<QuickSetupKind, Setup>> = {
   },
   voicechat: {
     tunnelType: 'mc-simple-voice-chat',
-    isInstalled: hasVoiceChat,
-    isPart: isVoiceChat,
+    isInstalled: hasVoiceChatItself,
+    isPart: isVoiceChatItself,
     install: installVoiceChat,
     connect: connectVoiceChat,
   },

@@ -51,12 +51,12 @@ export function shownMods(
   query: string,
   installing: readonly InstalledContent[],
 ): readonly ShownMod[] {
-  const wanted = query.trim().toLowerCase();
-  const found = mods.filter((mod) => modSearchText(mod).includes(wanted));
+  const searchText = query.trim().toLowerCase();
+  const matchingMods = mods.filter((mod) => modSearchText(mod).includes(searchText));
   if (side === 'client') {
     // Mods that only players need come first.
-    const own = found.filter(({ isOnServer }) => !isOnServer);
-    return [...own, ...found.filter(({ isOnServer }) => isOnServer)].map((mod) => ({
+    const own = matchingMods.filter(({ isOnServer }) => !isOnServer);
+    return [...own, ...matchingMods.filter(({ isOnServer }) => isOnServer)].map((mod) => ({
       mod,
       isInstalling: false,
     }));
@@ -64,6 +64,6 @@ export function shownMods(
   const isListed = (one: InstalledContent) => mods.some((mod) => isSameMod(mod, one));
   return [
     ...installing.filter((one) => !isListed(one)).map((mod) => ({ mod, isInstalling: true })),
-    ...found.map((mod) => ({ mod, isInstalling: installing.some((one) => isSameMod(mod, one)) })),
+    ...matchingMods.map((mod) => ({ mod, isInstalling: installing.some((one) => isSameMod(mod, one)) })),
   ];
 }

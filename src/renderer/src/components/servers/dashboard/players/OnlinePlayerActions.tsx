@@ -11,13 +11,13 @@ interface Props {
 
 /** The actions for an online player. Until the host has sent the player's data, only the name is known. */
 export function OnlinePlayerActions({ server, name, open, onClose }: Props) {
-  const known = usePlayerData(server.id).items?.find((player) => player.name === name);
+  const listedPlayer = usePlayerData(server.id).items?.find((player) => player.name === name);
   const isOnline = useOnlineNames(server.id).has(name);
   const unlisted = { id: '', name, isOp: false, isWhitelisted: false, isBanned: false };
   return (
     <PlayerActionsDialog
       server={server}
-      player={{ ...(known ?? unlisted), isOnline }}
+      player={{ ...(listedPlayer ?? unlisted), isOnline }}
       open={open}
       onClose={onClose}
     />

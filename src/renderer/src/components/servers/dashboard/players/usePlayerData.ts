@@ -6,7 +6,6 @@ import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useLiveStatus, useServerProperty } from '../../../../hooks/server-hooks';
 import { type LiveList, useLiveList } from '../../../../hooks/useLiveList';
-import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { problemOf } from './player-commands';
@@ -56,7 +55,9 @@ export async function refreshPlayers(serverId: string): Promise<void> {
   useRefreshing.setState(new Set(refreshing).add(serverId), true);
   const id = `players-refreshed ${serverId}`;
   const problem = await problemOf(host().ipc.invoke(IPC_CHANNELS.REFRESH_ONLINE_PLAYERS, serverId));
-  if (problem) toastFailure(t('dashboard:players.failedToRefresh'), problem, { id });
+  // A busy game may not answer in time. The reason is a developer's text, which helps no player.
+  const description = t('dashboard:players.invalidPlayerList');
+  if (problem) toast.error(t('dashboard:players.failedToRefresh'), { id, description });
   else toast.dismiss(id);
   useRefreshing.setState(new Set([...useRefreshing.getState()].filter((other) => other !== serverId)), true);
 }

@@ -28,8 +28,8 @@ type Content =
   | { readonly state: 'loaded'; readonly text: string; readonly reading: number };
 
 const linesWith = (text: string, filter: string): readonly string[] => {
-  const wanted = filter.toLowerCase();
-  return text.split('\n').filter((line) => line.toLowerCase().includes(wanted));
+  const searchText = filter.toLowerCase();
+  return text.split('\n').filter((line) => line.toLowerCase().includes(searchText));
 };
 
 /** The whole `server.properties` as text, for properties without a field. */
@@ -109,7 +109,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
 
   const label = t('propertiesFile.openServerProperties');
   const isFiltered = filter.trim() !== '';
-  const found = isFiltered ? linesWith(typed.current, filter) : [];
+  const matchingLines = isFiltered ? linesWith(typed.current, filter) : [];
   return (
     <>
       {isShort ? (
@@ -181,7 +181,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
               end={
                 isFiltered && (
                   <span role="status" className="shrink-0 text-xs text-muted">
-                    {t('propertiesFile.matchCount', { count: found.length })}
+                    {t('propertiesFile.matchCount', { count: matchingLines.length })}
                   </span>
                 )
               }
@@ -197,7 +197,10 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
               }}
             />
             {isFiltered && (
-              <ColouredText text={found.join('\n')} lockedNote={t('propertiesFile.clearFilterToEdit')} />
+              <ColouredText
+                text={matchingLines.join('\n')}
+                lockedNote={t('propertiesFile.clearFilterToEdit')}
+              />
             )}
           </div>
         )}

@@ -86,7 +86,7 @@ function VisibilityRow() {
     >
       <Switch
         checked={isPublic}
-        onCheckedChange={(wanted) => change(wanted ? 'public' : 'invite')}
+        onCheckedChange={(isChecked) => change(isChecked ? 'public' : 'invite')}
         disabled={!isSignedIn}
         stateText={t(isPublic ? 'settingField.enabled' : 'settingField.disabled')}
       />

@@ -14,8 +14,8 @@ export function usePropertiesReading({ id: serverId, serverPath }: ServerRecord)
   useEffect(() => {
     if (isKnown) return;
     let isWanted = true;
-    const note = (found: Reading) => {
-      if (isWanted) setReading(found);
+    const note = (newReading: Reading) => {
+      if (isWanted) setReading(newReading);
     };
     const fail = (problem: unknown) => note({ state: 'failed', problem });
     host()

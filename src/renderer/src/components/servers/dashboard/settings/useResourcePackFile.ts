@@ -46,10 +46,10 @@ export function useResourcePackFile() {
     setError(undefined);
     setPack(chosen);
     try {
-      const found = await host().ipc.invoke(IPC_CHANNELS.RESOURCE_PACK_VALIDATE, { filePath: path });
+      const validation = await host().ipc.invoke(IPC_CHANNELS.RESOURCE_PACK_VALIDATE, { filePath: path });
       if (newest.current !== file) return;
-      if (!found.success || !found.valid) throw found;
-      setPack({ ...chosen, found });
+      if (!validation.success || !validation.valid) throw validation;
+      setPack({ ...chosen, found: validation });
     } catch (reason) {
       if (newest.current === file) refuse(failureText(reason));
     }

@@ -143,9 +143,9 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
     }
   };
   const save = (onProblem = () => {}) => {
-    const found = problemsOf(draft);
-    setProblems(found);
-    if (Object.values(found).some(Boolean)) onProblem();
+    const newProblems = problemsOf(draft);
+    setProblems(newProblems);
+    if (Object.values(newProblems).some(Boolean)) onProblem();
     else if (!isSaving) saving.current = write();
   };
   const leave = () => void navigateWithDashboardLeaveGuard(onClose);

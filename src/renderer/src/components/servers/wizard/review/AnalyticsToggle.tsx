@@ -30,9 +30,9 @@ export function AnalyticsToggle() {
     >
       <Switch
         checked={isOn}
-        onCheckedChange={(wanted) =>
+        onCheckedChange={(isEnabled) =>
           void host()
-            .analytics.setAnalyticsEnabled(wanted)
+            .analytics.setAnalyticsEnabled(isEnabled)
             .catch(() => {})
         }
       />

@@ -9,7 +9,7 @@ interface Props {
   readonly label: TextKey<'setup'>;
   readonly isWanted: boolean;
   readonly isBusy: boolean;
-  readonly change: (wanted: boolean) => void;
+  readonly change: (isOn: boolean) => void;
 }
 
 /** Whether Bedrock players can join the new server. */

@@ -53,8 +53,8 @@ export function offeredJavas(
   chosenPath: string,
 ): readonly OfferedJava[] {
   const chosenMajor = isNotDownloaded(chosenPath) ? Number(chosenPath.slice(4)) : undefined;
-  const wanted = [...new Set([needed, chosenMajor])].filter((major) => major !== undefined);
-  const missing = wanted.filter(
+  const majors = [...new Set([needed, chosenMajor])].filter((major) => major !== undefined);
+  const missing = majors.filter(
     (major) => !installed.some((java) => java.isQuorlJava && java.majorVersion === major),
   );
   const rank = ({ isQuorlJava, majorVersion }: OfferedJava) =>

@@ -48,8 +48,8 @@ export function useGeyser() {
     label: fits ? label : undefined,
     isWanted: isWanted || isBusy,
     isBusy,
-    change: (wanted: boolean) => {
-      if (!wanted) updateConfig(withoutGeyser(config));
+    change: (isOn: boolean) => {
+      if (!isOn) updateConfig(withoutGeyser(config));
       else if (SERVER_KINDS[serverType].content === 'plugins') updateConfig(withGeyserPlugins(config));
       else addGeyserMods(tellFailure);
     },

@@ -11,7 +11,7 @@ export function useInstalledJavas(): readonly CachedJavaEntry[] | undefined {
     const stop = ipc.on(IPC_CHANNELS.JAVA_LIST_UPDATED, ({ list }) => setInstalled(list));
     // The host sends the known runtimes at once, and those found by the search later.
     const subscribed = ipc.invoke(IPC_CHANNELS.JAVA_LIST_SUBSCRIBE);
-    subscribed.then(javaGetAllVersions).catch(() => setInstalled((known) => known ?? []));
+    subscribed.then(javaGetAllVersions).catch(() => setInstalled((javas) => javas ?? []));
     return () => {
       stop();
       void ipc.invoke(IPC_CHANNELS.JAVA_LIST_UNSUBSCRIBE).catch(() => {});

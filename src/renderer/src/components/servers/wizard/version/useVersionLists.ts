@@ -56,8 +56,8 @@ const UNKNOWN = {};
 
 /** The available versions, as far as they were requested. */
 export function useKnownVersions(serverType: ServerType, game: string | undefined): VersionLists {
-  const known = useKnownLists();
-  const listOf = <Entry>(name: string) => (known[name] ?? UNKNOWN) as VersionList<Entry>;
+  const lists = useKnownLists();
+  const listOf = <Entry>(name: string) => (lists[name] ?? UNKNOWN) as VersionList<Entry>;
   return {
     games: listOf(serverType),
     programs: (VERSION_SOURCES[serverType]?.programs ?? []).map((program) => ({
@@ -75,7 +75,7 @@ export function useVersionLists(serverType: ServerType, game: string | undefined
 
 /** The game versions that Geyser supports, if known. */
 export function useGeyserVersions(): string | undefined {
-  const { entries } = useKnownLists((known) => known.geyser ?? UNKNOWN) as VersionList<string | undefined>;
+  const { entries } = useKnownLists((lists) => lists.geyser ?? UNKNOWN) as VersionList<string | undefined>;
   useEffect(() => {
     void ask('geyser', async () => {
       const answer = await host().getGeyserCompatibility();

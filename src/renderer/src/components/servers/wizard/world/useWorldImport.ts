@@ -130,7 +130,7 @@ export function useWorldImport(isShown: boolean): WorldImport {
       edition === 'bedrock' ? host().getAvailableBedrockWorlds() : host().getAvailableMinecraftWorlds();
     asked
       .catch(() => []) // the user can still pick a folder
-      .then((found) => isNewest && setWorlds(found));
+      .then((newWorlds) => isNewest && setWorlds(newWorlds));
     return () => {
       isNewest = false;
     };
