@@ -6,7 +6,8 @@ Name "${NAME}"
 OutFile "${OUT}"
 InstallDir "$LOCALAPPDATA\Programs\${NAME}"
 RequestExecutionLevel user
-SetCompressor /SOLID lzma
+; Not solid, because a solid archive is unpacked into the temporary folder first and so needs twice the disk space.
+SetCompressor lzma
 BrandingText "${NAME} ${VERSION}"
 !addplugindir "${PLUGINS}"
 !include "MUI2.nsh"
@@ -163,6 +164,9 @@ failed:
 placed:
   DeleteRegValue HKCU "${RUN_ONCE}" "${NAME}"
   RMDir /r "$INSTDIR.old"
+  ; The application has changed its shortcut, and a new one would lose its place in the Start menu.
+  StrCmp $isUpdate 1 0 +2
+  IfFileExists "$SMPROGRAMS\${NAME}.lnk" +2
   CreateShortcut "$SMPROGRAMS\${NAME}.lnk" "$INSTDIR\${NAME}.exe"
   StrCmp $isUpdate 1 +2
   CreateShortcut "$DESKTOP\${NAME}.lnk" "$INSTDIR\${NAME}.exe"

@@ -89,7 +89,12 @@ export function createWindowsDesktop(helper = windowsHelper): Desktop {
     },
 
     async writeShortcutIcon(path, icon, iconIndex) {
-      await helper.ask('shortcut.icon', { path: resolve(path), icon: resolve(icon), index: iconIndex });
+      await helper.ask('shortcut.icon', {
+        path: resolve(path),
+        icon: resolve(icon),
+        index: iconIndex,
+        application: APP_BRANDING.NAME,
+      });
     },
   };
 }

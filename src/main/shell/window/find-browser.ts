@@ -8,7 +8,8 @@ interface Machine {
 }
 
 const SETTING = 'VEZORIVARIVE_BROWSER';
-export const ANOTHER_BROWSER = `Please install Chromium, Google Chrome, Microsoft Edge or Brave, or set ${SETTING} to the path of one.`;
+export const ANOTHER_BROWSER =
+  'Please install Chromium, Google Chrome, Microsoft Edge or Brave, then try again.';
 
 /** The names of the programs on PATH, in order of preference. */
 const LINUX_NAMES = [
@@ -94,7 +95,9 @@ export function findBrowsers({ platform, env, exists }: Machine): readonly strin
     const isConfined = (program: string) => Number(Boolean(confinementOf(program, exists)));
     return browsers.toSorted((a, b) => isConfined(a) - isConfined(b));
   }
-  throw new Error(`No browser was found to show the window with. ${ANOTHER_BROWSER}`);
+  throw new Error(
+    `No browser was found that can show the window. Safari and Firefox cannot. ${ANOTHER_BROWSER}`,
+  );
 }
 
 /**

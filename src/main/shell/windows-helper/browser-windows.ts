@@ -1,5 +1,4 @@
-import koffi from 'koffi';
-import { check, guid, methodOf, objectFrom, release } from './com';
+import { guid, objectFrom, release } from './com';
 import {
   asWindowEvent,
   closeHandle,
@@ -25,6 +24,7 @@ import {
   showWindow,
 } from './functions';
 import { iconOf, largeIconSize, type PictureSource, smallIconSize } from './pictures';
+import { I_PROPERTY_STORE, setTaskbarProperty } from './taskbar-properties';
 
 /* The windows of the browser, which is another program. */
 
@@ -94,26 +94,15 @@ export interface Relaunch {
   readonly icon: string;
 }
 
-const I_PROPERTY_STORE = '886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99';
-const TASKBAR_PROPERTIES = '9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3';
-/** The id comes last, because it makes the others take effect. */
-const PROPERTY_NUMBERS = { command: 2, icon: 3, name: 4, id: 5 };
-const TEXT_TYPE = 31;
-const propertyKey = koffi.struct({ group: koffi.array('uint8', 16), number: 'uint' });
-const propertyValue = koffi.struct({ type: 'uint64', text: 'str16', unused: 'uint64' });
-const setValue = methodOf(6, koffi.pointer(propertyKey), koffi.pointer(propertyValue));
-
 /** Without this, "Pin to taskbar" would pin the browser. */
 export function setRelaunch(window: number, relaunch: Relaunch): void {
   const properties = objectFrom((result) =>
     getWindowProperties(checked(window), guid(I_PROPERTY_STORE), result),
   );
   try {
-    for (const [name, number] of Object.entries(PROPERTY_NUMBERS)) {
-      const key = { group: guid(TASKBAR_PROPERTIES), number };
-      const text = relaunch[name as keyof Relaunch];
-      check(setValue(properties, key, { type: TEXT_TYPE, text, unused: 0 }));
-    }
+    // The id comes last, because it makes the others take effect.
+    for (const name of ['command', 'icon', 'name', 'id'] as const)
+      setTaskbarProperty(properties, name, relaunch[name]);
   } finally {
     release(properties);
   }

@@ -52,7 +52,11 @@ type Request =
   | ({ readonly do: 'window.icon' } & OfWindow<{ readonly picture: PictureSource }>)
   | ({ readonly do: 'window.minimum' } & OfWindow<{ readonly width: number; readonly height: number }>)
   | ({ readonly do: 'shortcut.read' } & OfShortcut)
-  | ({ readonly do: 'shortcut.icon' } & OfShortcut<{ readonly icon: string; readonly index: number }>);
+  | ({ readonly do: 'shortcut.icon' } & OfShortcut<{
+      readonly icon: string;
+      readonly index: number;
+      readonly application: string;
+    }>);
 
 /** Tells the desk that the port has a request. */
 export const REQUEST_MESSAGE = 0x8000;
@@ -163,7 +167,7 @@ export function openDesk(port: MessagePort, manifest: string, opened: (desk: num
       case 'shortcut.read':
         return readShortcut(request.path);
       case 'shortcut.icon':
-        return setShortcutIcon(request.path, request.icon, request.index);
+        return setShortcutIcon(request.path, request.icon, request.index, request.application);
     }
   }
 

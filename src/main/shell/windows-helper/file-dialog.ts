@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import koffi from 'koffi';
 import { check, createObject, guid, methodOf, objectFrom, release } from './com';
 import { coTaskMemFree, createShellItem } from './functions';
@@ -64,10 +63,12 @@ export function chooseFiles(owner: number, request: FileRequest): readonly strin
     );
     check(dialogMethods.setTitle(dialog, title));
     if (button) check(dialogMethods.setOkButtonLabel(dialog, button));
-    if (startIn && existsSync(startIn)) {
-      const folder = objectFrom((result) => createShellItem(startIn, null, guid(I_SHELL_ITEM), result));
-      dialogMethods.setFolder(dialog, folder);
-      release(folder);
+    const folder: [bigint | null] = [null];
+    // The dialog begins elsewhere when Windows cannot show the folder, such as one with a very long path.
+    if (startIn) createShellItem(startIn, null, guid(I_SHELL_ITEM), folder);
+    if (folder[0] !== null) {
+      dialogMethods.setFolder(dialog, folder[0]);
+      release(folder[0]);
     }
     if (!picksFolders && filters.length > 0)
       check(dialogMethods.setFileTypes(dialog, filters.length, filters));

@@ -1,5 +1,6 @@
 import koffi from 'koffi';
 import { check, createObject, methodOf, release, viewAs } from './com';
+import { commit, I_PROPERTY_STORE, setTaskbarProperty } from './taskbar-properties';
 
 const SHELL_LINK = '00021401-0000-0000-C000-000000000046';
 const I_SHELL_LINK = '000214F9-0000-0000-C000-000000000046';
@@ -47,9 +48,25 @@ export const readShortcut = (path: string) =>
     };
   });
 
+/** Without the id of the application's window, a pinned shortcut and the window are two icons in the taskbar. */
+function setId(link: bigint, id: string): void {
+  const properties = viewAs(link, I_PROPERTY_STORE);
+  try {
+    setTaskbarProperty(properties, 'id', id);
+    check(commit(properties));
+  } finally {
+    release(properties);
+  }
+}
+
 /** Everything else in the file stays as it is. */
-export const setShortcutIcon = (path: string, icon: string, index: number): void =>
+export const setShortcutIcon = (path: string, icon: string, index: number, application: string): void =>
   withShortcut(path, READ_AND_WRITE, (link, file) => {
     check(setIconLocation(link, icon, index));
+    try {
+      setId(link, application);
+    } catch {
+      // The shortcut gets its icon all the same.
+    }
     check(save(file, path, 1));
   });

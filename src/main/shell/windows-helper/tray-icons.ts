@@ -169,8 +169,10 @@ export class TrayIcons {
     const shown = this.#icons.get(request.tray);
     if (shown) shown.icon.change(request);
     else {
-      const number = ++this.#lastNumber;
+      // Used again after a failure, because a busy taskbar may show the icon all the same.
+      const number = this.#lastNumber + 1;
       const icon = new TrayIcon(this.window, number, this.say, request);
+      this.#lastNumber = number;
       this.#icons.set(request.tray, { number, icon });
     }
   }

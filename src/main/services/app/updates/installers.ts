@@ -30,6 +30,8 @@ import { containsApplication, type Installed } from './installation';
 export interface UpdateInstaller {
   /** The ending of the download files that this installation can use. */
   readonly ending: string;
+  /** What it means when the old version runs again after an update. */
+  readonly failureCode: 'updateEndedAtStart' | 'updateNotInstalled';
   /** Throws when this user may not add versions. */
   checkAccess(): Promise<void>;
   /** Prepares a new version beside the current one. Throws when the new version does not run on this computer. */
@@ -86,6 +88,7 @@ async function isRunning(folder: string): Promise<boolean> {
  * package checks that, and restores the old program if needed.
  */
 export class InPlaceInstaller implements UpdateInstaller {
+  readonly failureCode = 'updateEndedAtStart';
   readonly #versions: string;
   readonly #old: string;
   /** The file that contains the process id of a new version's first start. */
@@ -228,6 +231,7 @@ export class InPlaceInstaller implements UpdateInstaller {
 /** On Windows, files in use cannot be replaced, so the installer waits until this process has ended. */
 class WindowsInstaller implements UpdateInstaller {
   readonly ending = '-setup.exe';
+  readonly failureCode = 'updateNotInstalled';
   readonly #folder = join(application.userDataDir, 'updates', 'waiting');
 
   /** Nothing to check: each user has an installation of their own. */

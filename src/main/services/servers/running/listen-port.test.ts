@@ -42,7 +42,8 @@ it.skipIf(process.platform === 'win32')(
     const platform = Object.getOwnPropertyDescriptor(process, 'platform') as PropertyDescriptor;
     Object.defineProperty(process, 'platform', { ...platform, value: 'win32' });
     try {
-      expect(await getAvailablePort({ preferredPort: port, tunnelType: 'minecraft-java' })).toBeGreaterThan(port);
+      const found = await getAvailablePort({ preferredPort: port, tunnelType: 'minecraft-java' });
+      expect(found).toBeGreaterThan(port);
     } finally {
       Object.defineProperty(process, 'platform', platform);
     }
