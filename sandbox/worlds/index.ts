@@ -12,7 +12,8 @@ interface JavaWorld {
   readonly version?: string;
   readonly allowCommands?: boolean;
   readonly hardcore?: boolean;
-  readonly difficulty?: number;
+  /** A word as since game version 26.1, or a number as before. */
+  readonly difficulty?: number | string;
 }
 
 type Fields = Readonly<Record<string, NBT['value'][string]>>;
@@ -29,7 +30,10 @@ export function javaLevel(world: JavaWorld = {}): Buffer {
     GameType: int(gameType),
     allowCommands: byte(allowCommands),
     ...(hardcore !== undefined && { hardcore: byte(hardcore) }),
-    ...(difficulty !== undefined && { Difficulty: { type: 'byte', value: difficulty } }),
+    ...(typeof difficulty === 'number' && { Difficulty: { type: 'byte', value: difficulty } }),
+    ...(typeof difficulty === 'string' && {
+      difficulty_settings: compound({ difficulty: text(difficulty), hardcore: byte(hardcore ?? false) }),
+    }),
     ...(version !== undefined && { Version: compound({ Name: text(version), Id: int(3700) }) }),
   } as Fields;
   return nbt.writeUncompressed(compound({ Data: compound(data) }), 'big');

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { copyFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { extname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { gameRunningIn } from '#node/game-process';
 import type { StoredServer } from '#shared/types/server-record';
@@ -123,6 +123,27 @@ it('a creation that is cancelled at any step leaves nothing, or a complete serve
     await vi.waitFor(() => expect(stateOf(id)).toEqual(complete), 10_000);
     await stop(id);
   });
+});
+
+it("needs the user's files only at its beginning", async () => {
+  const copyOf = (path = '') => {
+    const copy = `${path.replace(/\.\w+$/, '')} to delete${extname(path)}`;
+    copyFileSync(path, copy);
+    return copy;
+  };
+  const modpackPath = copyOf(config.modpackPath);
+  const customJarFiles = (config.customJarFiles ?? []).map((jar) => ({
+    ...jar,
+    filePath: copyOf(jar.filePath),
+  }));
+  setup.steps.before = (step) => {
+    if (step !== 'choose game version') return;
+    for (const path of [modpackPath, ...customJarFiles.map(({ filePath }) => filePath)]) rmSync(path);
+  };
+  const request = setup.request('tidied', { ...config, modpackPath, customJarFiles });
+  expect(await setup.create(request)).toMatchObject({ success: true });
+  await vi.waitFor(() => expect(stateOf('tidied')).toEqual(complete), 10_000);
+  await stop('tidied');
 });
 
 it('a new creation can use the folder of a cancelled one at once', async () => {

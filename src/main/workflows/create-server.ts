@@ -13,6 +13,7 @@ import {
   type Creation,
   checkUserFiles,
   chooseVersion,
+  copyUserJars,
   createTunnels,
   fillFolder,
   findJava,
@@ -40,13 +41,23 @@ export const prepareServer: readonly Step<Creation>[] = [
   { name: 'check user files', run: checkUserFiles, limitMs: 10_000, onFailure: 'abort' },
   // No time limit here: the step has its own, and its failure names the folder that does not respond.
   { name: 'begin server folder', run: beginFolder, undo: removeFolder, onFailure: 'abort' },
+  // The preparation can take an hour, in which the user may move or delete these files.
+  { name: 'copy user jars', run: copyUserJars, after: ['begin server folder'], onFailure: 'abort' },
+  {
+    // The owner also needs this modpack to play.
+    name: 'copy modpack',
+    run: ({ config: { modpackPath }, server }, signal) =>
+      modpackPath?.trim() && keepPackOfPlayers(server.serverPath, modpackPath.trim(), signal),
+    after: ['begin server folder'],
+    onFailure: 'abort',
+  },
   { name: 'choose game version', run: chooseVersion, after: ['begin server folder'], onFailure: 'abort' },
   { name: 'find Java', run: findJava, after: ['begin server folder'], onFailure: 'abort' },
   {
     name: 'prepare server files',
     run: fillFolder,
     undo: stopPrograms,
-    after: ['begin server folder', 'choose game version', 'find Java'],
+    after: ['begin server folder', 'copy modpack', 'choose game version', 'find Java'],
     onFailure: 'abort',
   },
   {
@@ -56,17 +67,14 @@ export const prepareServer: readonly Step<Creation>[] = [
     after: ['prepare server files'],
     limitMs: 60_000,
   },
-  {
-    // The owner needs this modpack to play, and the chosen file may be deleted later.
-    name: 'keep modpack for owner',
-    run: ({ config: { modpackPath }, server }, signal) =>
-      modpackPath?.trim() && keepPackOfPlayers(server.serverPath, modpackPath.trim(), signal),
-    after: ['prepare server files'],
-    onFailure: 'abort',
-  },
   { name: 'apply Log4j fix', run: applyLog4jFix, after: ['prepare server files'], onFailure: 'abort' },
   // Runs after the Log4j fix, because both change the server record.
-  { name: 'add user jars', run: addUserJars, after: ['apply Log4j fix'], onFailure: 'abort' },
+  {
+    name: 'add user jars',
+    run: addUserJars,
+    after: ['copy user jars', 'apply Log4j fix'],
+    onFailure: 'abort',
+  },
   {
     name: 'save icon',
     run: ({ server }) =>

@@ -1,5 +1,8 @@
+import { join } from 'node:path';
 import { abortable, Deadline } from '#node/cancellation';
 import { errorOf } from '#node/failure';
+import { PACK_OF_PLAYERS } from '#node/pack-index';
+import { exists } from '#node/paths';
 import { gameModeOf, valueForGame } from '#shared/rules/game-settings';
 import { portProperties } from '#shared/rules/listen-ports';
 import { editionOf, serverKindOf } from '#shared/rules/server-kinds';
@@ -11,7 +14,7 @@ import type { StartResult } from '#shared/types/contract/servers/running';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelSelection } from '#shared/types/tunnels';
-import type { WizardConfig } from '#shared/types/wizard-config';
+import type { CustomJarFile, WizardConfig } from '#shared/types/wizard-config';
 import { analyticsService } from '../../app/analytics';
 import { withCurseForgeFiles } from '../../content/curseforge';
 import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir } from '../control-service';
@@ -55,6 +58,8 @@ export interface Creation {
   /** The record for the list, which the steps complete. */
   server: ServerRecord & { readonly serverPath: string };
   hasFolder: boolean;
+  /** Copies of the user's jars in the new folder. */
+  userJars: readonly CustomJarFile[];
   hasFetchedJava: boolean;
   port: number;
   /** What the first start could not set up. */
@@ -121,7 +126,10 @@ export async function fillFolder(creation: Creation, signal: AbortSignal): Promi
       closeConsole();
     }
   };
-  await withCurseForgeFiles(body, fill, say, signal);
+  // The chosen file may be gone by now.
+  const packCopy = join(server.serverPath, PACK_OF_PLAYERS);
+  const request = (await exists(packCopy)) ? { ...body, modpackPath: packCopy } : body;
+  await withCurseForgeFiles(request, fill, say, signal);
   creation.server = await withBedrockVersion(server);
 }
 

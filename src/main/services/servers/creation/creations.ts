@@ -99,6 +99,7 @@ export function createServer(
       signal,
       server: await newServerRecord(serverId, config, await readServerList()),
       hasFolder: false,
+      userJars: [],
       hasFetchedJava: false,
       port: 0,
       warnings: [],

@@ -44,7 +44,7 @@ export { freeBackupFolder } from './new-server';
 export { runMcCreateWithStream } from './preparation';
 export { beginServerFolder, discardServerFolder, finishInterruptedFolderWork } from './server-folder';
 export { createTunnels } from './tunnels';
-export { addUserJars, checkUserFiles } from './user-files';
+export { addUserJars, checkUserFiles, copyUserJars } from './user-files';
 
 export interface CreationParts {
   /** All steps that create a server. */

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { access } from 'node:fs/promises';
+import { access, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
@@ -36,12 +36,25 @@ export async function checkUserFiles({ config }: Creation): Promise<void> {
   }
 }
 
-/** Copies the user's jars into the server. They are not recorded as installed, so updates never remove them. */
-export async function addUserJars(creation: Creation): Promise<void> {
+const copiesIn = (serverPath: string) => join(serverPath, '.vezorivarive', 'user-jars');
+
+/** Copies the user's jars into the new folder, from which `addUserJars` installs them when the server is prepared. */
+export async function copyUserJars(creation: Creation, signal: AbortSignal): Promise<void> {
   const { config, server } = creation;
+  const copies: CustomJarFile[] = [];
+  for (const [index, jar] of (config.customJarFiles ?? []).entries()) {
+    const filePath = join(copiesIn(server.serverPath), `${index}.jar`);
+    await replaceWithCopy(filePath, jar.filePath, { signal });
+    copies.push({ ...jar, filePath });
+  }
+  creation.userJars = copies;
+}
+
+/** Installs the user's jars in the server. They are not recorded as installed, so updates never remove them. */
+export async function addUserJars(creation: Creation): Promise<void> {
+  const { userJars: jars, server } = creation;
   const { serverPath, javaPath = 'java' } = server;
   const kind = serverKindOf(server.serverType)?.content;
-  const { customJarFiles: jars = [] } = config;
   if (!kind || jars.length === 0) return;
   const names: string[] = [];
   for (const jar of jars) {
@@ -50,6 +63,7 @@ export async function addUserJars(creation: Creation): Promise<void> {
     await replaceWithCopy(join(serverPath, kind, name), jar.filePath);
     names.push(name);
   }
+  await rm(copiesIn(serverPath), { recursive: true, force: true });
   const service = await spawnMcServerForDir(serverPath, javaPath);
   const removed = await removeDuplicatesOfUserJars(service, serverPath, kind, names);
   if (removed.length === 0) return;

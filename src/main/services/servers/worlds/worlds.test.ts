@@ -31,6 +31,7 @@ import type { FileDialogOptions } from '../../../shell';
 import { WatchingWindow } from '../../servers/running/testing/window';
 import { registerWorldHandlers } from '.';
 import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
+import { settingsOfWorldIn } from './settings-of-world';
 import { parseBedrockWorld } from './world-info';
 
 let folder: string;
@@ -390,4 +391,24 @@ it('opens the file dialog in the folder of the worlds', async () => {
   picked = [place('Castle.MCWORLD')];
   expect(await ask('pick-bedrock-world-import')).toEqual({ path: picked[0], isArchive: true });
   expect(dialog).toMatchObject({ kind: 'file', filters: [{ extensions: ['mcworld'] }] });
+});
+
+it('reads the settings that an imported world brings along', async () => {
+  const settingsOf = (name: string, serverType: string, files: Parameters<typeof putFiles>[1]) => {
+    putFiles(place(name, serverType === 'bedrock' ? 'worlds/world' : 'world'), files);
+    return settingsOfWorldIn(place(name), serverType);
+  };
+  const old = javaWorldFiles({ gameType: 1, difficulty: 0, hardcore: true });
+  const since26 = javaWorldFiles({ gameType: 2, difficulty: 'hard' });
+  expect([
+    await settingsOf('old', 'paper', old),
+    await settingsOf('new', 'vanilla', since26),
+    await settingsOf('phone', 'bedrock', bedrockWorldFiles({ gameType: 1 })),
+    await settingsOfWorldIn(place('missing')),
+  ]).toMatchObject([
+    { gamemode: 'creative', difficulty: 'peaceful', isHardcore: true },
+    { gamemode: 'adventure', difficulty: 'hard', isHardcore: false },
+    { gamemode: 'creative', isHardcore: false },
+    {},
+  ]);
 });
