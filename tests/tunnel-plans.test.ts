@@ -61,6 +61,9 @@ it('lets the user choose when the last free tunnel is taken during the installat
   Object.assign(service.account('sandbox-premium-plan').allowed, { tcp: 0, udp: 0 });
   await page.getByText('Simple Voice Chat added').waitFor();
   await page.getByRole('dialog', { name: 'Choose a tunnel' }).waitFor();
+  // Players need the mod even if the user chooses no tunnel.
+  const servers = () => readFileSync(join(user.userData, 'servers.json'), 'utf8');
+  await expect.poll(servers).toContain('voicechat-fabric');
 });
 
 it('sets up Geyser with its tunnel, and enables a disabled voice chat instead of calling it ready', async () => {

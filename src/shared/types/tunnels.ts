@@ -55,6 +55,8 @@ export interface TunnelGlobalMeta {
   readonly agentId?: string;
   /** In the service's words, such as "guest", or "unlinked" when this computer has no account there. */
   readonly accountStatus?: string;
+  /** This computer has the key of an account, which may still be unknown because the service has not answered yet. */
+  readonly hasKey?: boolean;
   readonly agentType?: string;
   readonly connectionState?: 'online' | 'reconnecting' | 'offline';
   /** Why this computer's agent does not run. */

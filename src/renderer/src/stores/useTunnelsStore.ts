@@ -19,4 +19,4 @@ export const useTunnelsStore = create<TunnelsState>()((set) => ({
 
 /** Whether this computer has an account at the tunnel service, including a guest account. */
 export const isAccountLinked = ({ tunnels, meta }: Pick<TunnelsState, 'tunnels' | 'meta'>): boolean =>
-  meta.accountStatus ? meta.accountStatus !== 'unlinked' : tunnels.length > 0;
+  meta.accountStatus ? meta.accountStatus !== 'unlinked' : meta.hasKey === true || tunnels.length > 0;

@@ -450,6 +450,18 @@ it('ends an agent that a killed run has left behind', async () => {
   expect((await run.agentDiagnostics()).isRunning).toBe(true);
 });
 
+it('knows that it has an account while the service is silent, and says so when the user asks for the tunnels', async () => {
+  writeFileSync(file('playit_agent_key'), service.issueKey('free'));
+  service.behave({ refuse: 'connection' });
+  const run = await newRun();
+  run.startTunnelAgent().catch(() => {});
+  await vi.waitFor(() => expect(run.meta().hasKey).toBe(true));
+  expect(await run.ask('get-agent-data')).toMatch(/^refused: Playit.gg cannot be reached/);
+  service.behave();
+  expect(await run.ask('get-agent-data')).toEqual({ success: true });
+  expect(run.meta().accountStatus).toBe('ready');
+});
+
 it('replaces a key only when the service rejects the current one, and keeps its file', async () => {
   const run = await newRun();
   await run.startTunnelAgent();

@@ -16,7 +16,14 @@ import {
   PlayitApiError,
   playitApiService,
 } from '../tunnel-service';
-import { accountMetaOf, fetchAgentData, setAgentId, setTunnelGlobalMeta, tunnelsSnapshot } from '../tunnels';
+import {
+  accountMetaOf,
+  fetchAgentData,
+  getAgentId,
+  setAgentId,
+  setTunnelGlobalMeta,
+  tunnelsSnapshot,
+} from '../tunnels';
 import { AgentKeys } from './keys';
 import { createGuestAccount, makeSelfManaged } from './new-agent';
 import { AgentProcess } from './process';
@@ -63,6 +70,7 @@ export function markUnlinked(): void {
   setAgentId(null);
   setTunnelGlobalMeta({
     accountStatus: 'unlinked',
+    hasKey: false,
     hasPremium: false,
     connectionState: 'offline',
     agentType: null,
@@ -112,10 +120,17 @@ export async function readAccount(limit?: AbortSignal): Promise<void> {
   );
 }
 
+/** Reads the account again with its tunnels, at the user's request. Throws if the service has not answered yet. */
+export async function refreshAccount(): Promise<{ readonly success: true }> {
+  if (getAgentId() === null && tunnelsSnapshot().meta.hasKey) await readAccount();
+  return fetchAgentData();
+}
+
 async function startAndConnect(signal: AbortSignal): Promise<void> {
   const key = await findKey(signal);
   if (!key) return markUnlinked();
   playitApiService.setAgentKey(key);
+  setTunnelGlobalMeta({ hasKey: true });
   const connected = agentProcess.start(signal);
   connected.catch(() => {});
   // Tunnels can be listed and changed even when the agent is not connected.

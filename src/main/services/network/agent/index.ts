@@ -8,6 +8,7 @@ import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
 import { playitApiService, playitQueue, withPlayerMessage } from '../tunnel-service';
 import { tunnelsSnapshot } from '../tunnels';
+import { refreshAccount } from './agent';
 import { agentLog } from './diagnostics';
 import {
   cancelPlayitLink,
@@ -23,7 +24,10 @@ export { startTunnelAgent, stopTunnelAgent } from './agent';
 export { agentDiagnostics, agentLog } from './diagnostics';
 
 /** A guest account counts as linked. */
-const isLinked = () => (tunnelsSnapshot().meta.accountStatus ?? 'unlinked') !== 'unlinked';
+const isLinked = (): boolean => {
+  const { accountStatus, hasKey = false } = tunnelsSnapshot().meta;
+  return accountStatus ? accountStatus !== 'unlinked' : hasKey;
+};
 
 /** Registers the handlers for this computer's tunnel agent and its account at the tunnel service. */
 export function registerAgentHandlers({ openLink }: Pick<Desktop, 'openLink'>): void {
@@ -44,6 +48,7 @@ export function registerAgentHandlers({ openLink }: Pick<Desktop, 'openLink'>): 
     );
     return session_key;
   });
+  handle(IPC_CHANNELS.GET_AGENT_DATA, () => withPlayerMessage(refreshAccount()));
   handle(IPC_CHANNELS.GET_LOGS, () => agentLog());
   handle(IPC_CHANNELS.PLAYIT_AGENT_SETTINGS_GET, () => getPlayitAgentSettings(isLinked()));
   handle(IPC_CHANNELS.PLAYIT_AGENT_SETTINGS_SET, (_event, settings) => {

@@ -14,7 +14,8 @@ import { tcpProbe, udpProbe } from './probes';
 import type { PublicAddress } from './targets';
 
 const PINGS = 12;
-const PING_LIMIT_MS = 30_000;
+/** On Windows, each lost ping takes four seconds. */
+const PING_LIMIT_MS = 60_000;
 const PLACE_MS = 5000;
 
 /** Pings a public name server to measure the quality of the internet connection. */

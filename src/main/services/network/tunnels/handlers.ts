@@ -6,7 +6,6 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import { onServerListChange, onServerRemoved } from '../../servers/list';
 import { addStatusListener } from '../../servers/live';
-import { withPlayerMessage } from '../tunnel-service';
 import { updateServerAddresses } from './addresses';
 import { addTunnel, assignTunnel } from './assign-tunnel';
 import { onTunnelsChange } from './cache';
@@ -15,7 +14,6 @@ import { answerOf, createAndPollForTunnelDetails } from './creation';
 import { tunnelFailureOf } from './failure';
 import { changeLocalPort } from './local-port';
 import { updateRestartNotices } from './outdated-companions';
-import { fetchAgentData } from './refresh';
 import { deleteTunnelsOf, openTunnelsForCopies } from './server-tunnels';
 
 const STATUS_FEED_MS = 8000;
@@ -39,7 +37,6 @@ export function registerTunnelHandlers(): void {
     answer(assignTunnel(tunnelId, receiver)),
   );
   handle(IPC_CHANNELS.RENAME_TUNNEL, (_event, { tunnelId, name }) => answer(renameTunnel(tunnelId, name)));
-  handle(IPC_CHANNELS.GET_AGENT_DATA, () => withPlayerMessage(fetchAgentData()));
   handle(IPC_CHANNELS.TOGGLE_TUNNEL, async (_event, { tunnelId, enable }) => {
     const changed = await answer(switchTunnel(tunnelId, enable));
     if (changed.success) return { success: true, tunnelId, enabled: enable };

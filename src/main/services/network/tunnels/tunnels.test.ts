@@ -524,7 +524,7 @@ it('lets a copy use the tunnel only while the original is stopped', async () => 
   expect(atService(tunnelId)?.enabled).toBe(false);
 });
 
-it('leaves no tunnel after a cancelled creation, and reports a silent service in plain words', async () => {
+it('leaves no tunnel after a cancelled creation', async () => {
   await addServer('one');
   service.settings.pollsUntilReady = 50;
   const wanted = { serverId: 'one', tunnelType: 'minecraft-java', creationId: 'mine' };
@@ -534,9 +534,6 @@ it('leaves no tunnel after a cancelled creation, and reports a silent service in
   expect(await waiting).toMatchObject({ success: false });
   await vi.waitFor(() => expect(account.tunnels).toEqual([]));
   expect(await linksOf('one')).toBeUndefined();
-
-  service.behave({ refuse: 'connection' });
-  expect(await page.ask('get-agent-data')).toMatch(/^refused: Playit.gg cannot be reached/);
 });
 
 it('closes tunnels that an earlier run left open, except those that belong to no server', async () => {

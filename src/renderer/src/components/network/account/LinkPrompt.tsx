@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
+import { useUnsavedChanges } from '../../../hooks/useUnsavedChanges';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -33,6 +34,7 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   const [isWaiting, setIsWaiting] = useState(false);
   /** Changes when the dialog closes, so that late answers are ignored. */
   const opening = useRef(0);
+  useUnsavedChanges(isConfirming || isWaiting); // the service creates an agent that only this run can use
 
   const link = async (accountSetupCode?: string) => {
     const begun = opening.current;

@@ -80,7 +80,7 @@ it('shows the local address of Geyser unless the server has a Bedrock tunnel', (
   const both = publicJoinAddresses(server, [JAVA, { ...NETHERNET, domain: 'fox.example' }]);
   expect(bedrockLanAddress(server, both, ip)).toBeUndefined();
   const floodgate = { ...geyser, id: 'f', name: 'Floodgate', fileName: 'floodgate.jar' };
-  for (const required_mods of [[], [{ ...geyser, enabled: false }, floodgate]]) {
+  for (const required_mods of [[], [floodgate], [{ ...geyser, enabled: false }, floodgate]]) {
     expect(bedrockLanAddress({ ...server, required_mods }, [], ip)).toBeUndefined();
   }
 });

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { isBedrockServer, isGeyserServer, isGeyserSwitchedOff } from '#shared/rules/crossplay';
+import { isBedrockServer, isGeyserOn } from '#shared/rules/crossplay';
 import { NETHERNET_PORT } from '#shared/rules/tunnel-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
@@ -104,7 +104,7 @@ export function bedrockLanAddress(
   publicOnes: readonly JoinAddress[],
   ip: string | null | undefined,
 ): PublicAddress | undefined {
-  if (!ip || !isGeyserServer(server) || isGeyserSwitchedOff(server)) return undefined;
+  if (!ip || isBedrockServer(server) || !isGeyserOn(server)) return undefined;
   if (publicOnes.some(({ label }) => label === 'Bedrock')) return undefined;
   return { host: ip, port: server.bedrockPort ?? NETHERNET_PORT };
 }

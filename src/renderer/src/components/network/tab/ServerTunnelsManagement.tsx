@@ -145,7 +145,13 @@ export function ServerTunnelsManagement({ server }: TabProps) {
       });
     }
     const { statuses } = useServerStatusStore.getState();
-    const usingServer = servers.find((each) => has(each) && isRunning(statuses.get(each.id)?.status));
+    // A tunnel that was unlinked from a running server stays open for its players.
+    const usingServer = servers.find(
+      (each) =>
+        each.id !== server.id &&
+        (has(each) || tunnel.openFor === each.id) &&
+        isRunning(statuses.get(each.id)?.status),
+    );
     if (!usingServer) return void moveTunnel(server, tunnel);
     setUsingServerName(usingServer.name);
     setChosen(tunnel);
