@@ -31,11 +31,9 @@ const geyserRowsOf = ({ required_mods = [], selectedPlugins = [] }: Content) =>
 /** Whether Geyser itself is among the server's mods or plugins, enabled or disabled. Floodgate alone is not enough. */
 export const hasGeyser = (server: Content): boolean => geyserRowsOf(server).length > 0;
 
-/** Whether the user has switched Geyser off. It stays among the server's mods or plugins. */
-export function isGeyserSwitchedOff(server: Content): boolean {
-  const rows = geyserRowsOf(server);
-  return rows.length > 0 && rows.every(({ enabled }) => enabled === false);
-}
+/** Whether the server has Geyser, and the user has not switched it off. */
+export const isGeyserOn = (server: Content): boolean =>
+  geyserRowsOf(server).some(({ enabled }) => enabled !== false);
 
 /** The server type that determines the build of Geyser. The record of a modpack server may only name its loader. */
 export const geyserTypeOf = ({

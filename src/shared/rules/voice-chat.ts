@@ -10,7 +10,7 @@ export function haystackImpliesSimpleVoiceChat(text: string): boolean {
   return NAMES.test(lower) || (has('voice') && has('chat') && (has('simple') || has('svc')));
 }
 
-export const isVoiceChat = (row: Partial<RequiredModRow & SelectedPlugin>): boolean =>
+const isVoiceChat = (row: Partial<RequiredModRow & SelectedPlugin>): boolean =>
   haystackImpliesSimpleVoiceChat([row.slug, row.name, row.fileName, row.id].join(' '));
 
 /** Whether a row is the voice chat itself. The names of its add-ons contain its name too. */

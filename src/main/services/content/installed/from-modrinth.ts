@@ -42,7 +42,7 @@ async function findContent(name: string, slug: string, fit: Fit): Promise<readon
   ];
 }
 
-/** Installs Modrinth projects by slug with their dependencies, all of them or none. */
+/** Installs Modrinth projects by slug with their dependencies. Installs nothing unless all have a compatible build. */
 export async function installFromModrinth(
   serverId: string,
   projects: Readonly<Record<string, string>>,

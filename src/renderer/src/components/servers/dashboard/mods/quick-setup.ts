@@ -59,6 +59,10 @@ async function installVoiceChat(server: ServerRecord): Promise<void> {
   }
   await add({ project: projectOfModrinth(project.data), file, gameVersion, loader }, async () => false);
   toast.success(t(`${TEXTS}.pluginAddedTitle`, { name }));
+  // Lists the mod for players at once, because they need it even if the server gets no tunnel.
+  host()
+    .writeSvcVoiceChatServerProperties({ serverId: server.id })
+    .catch(() => {});
 }
 
 /** Also shown when everything was already installed, to confirm the click. */

@@ -4,6 +4,7 @@ import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../../hooks/useBusy';
+import { useUnsavedChanges } from '../../../../hooks/useUnsavedChanges';
 import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { failureIn } from '../../../../locales/useHostTexts';
@@ -53,6 +54,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
   const [isEdited, setIsEdited] = useState(false);
   const { isBusy: isSaving, during } = useBusy();
   const [filter, setFilter] = useState('');
+  useUnsavedChanges(isOpen && isEdited);
   const { id: serverId, serverPath } = server;
   if (!serverPath) return null;
 

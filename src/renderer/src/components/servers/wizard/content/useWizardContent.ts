@@ -15,7 +15,7 @@ import {
   addingContent,
   missingDependencies,
   proposedGameVersion,
-  removingContent,
+  removingChoice,
   wizardSearchLoader,
 } from './wizard-content';
 
@@ -97,7 +97,7 @@ export function useWizardContent(): ContentOwner {
     isVersionOpen: true,
     added: addedTo(config),
     add: (pick, askForBrowser) => trackAddition(pick.project, add(pick, askForBrowser)),
-    remove: (entry) => updateConfig(removingContent(useServerConfigStore.getState().config, entry)),
+    remove: (entry) => updateConfig(removingChoice(useServerConfigStore.getState().config, entry)),
     addFiles: (files) => {
       const { customJarFiles = [] } = useServerConfigStore.getState().config;
       const listed = customJarFiles.map(({ filePath }) => filePath);

@@ -8,6 +8,7 @@ import {
   addingContent,
   missingDependencies,
   proposedGameVersion,
+  removingChoice,
   removingContent,
   wizardSearchLoader,
 } from './wizard-content';
@@ -65,6 +66,14 @@ it('never adds the same mod from both catalogues', () => {
   // Without a slug, the two projects cannot be recognised as the same.
   config = add(add(config, fromCurseForge(9, '')), content('Other', { slug: '' }));
   expect(namesIn(config)).toHaveLength(3);
+});
+
+it('removes Floodgate together with Geyser, but not the reverse', () => {
+  const config = add(start('fabric'), content('Geyser'), [content('Floodgate'), content('Lamps')]);
+  const without = (projectId: string) =>
+    namesIn(changeWizardConfig(config, removingChoice(config, { source: 'modrinth', projectId })));
+  expect(without('Geyser')).toEqual(['modrinth Lamps Lamps-1']);
+  expect(without('Floodgate')).toEqual(['modrinth Geyser Geyser-1', 'modrinth Lamps Lamps-1']);
 });
 
 test.each([

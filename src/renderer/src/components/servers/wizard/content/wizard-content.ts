@@ -1,6 +1,7 @@
 import { filterSemverMcTags, versionsAllowedBy } from '#shared/rules/content-compatibility';
-import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
+import { isGeyserOrFloodgate, withoutGeyser } from '#shared/rules/geyser-compatibility';
 import { compareNewestFirst } from '#shared/rules/loader-versions';
+import { geyserPluginOf } from '#shared/rules/paper-plugins';
 import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
 import type {
@@ -48,6 +49,17 @@ export const removingContent = (
           (entry) => String(entry.projectId) !== projectId,
         ),
       };
+
+/** The configuration change when the user removes a project. Without Geyser, Floodgate and its add-ons go too. */
+export function removingChoice(
+  config: WizardConfig,
+  entry: Pick<AddedContent, 'source' | 'projectId'>,
+): WizardConfigChange {
+  const rows = entry.source === 'modrinth' ? config.additionalMods : config.curseForgeAdditionalMods;
+  const removed = rows?.find((row) => String('id' in row ? row.id : row.projectId) === entry.projectId);
+  const isGeyser = removed && geyserPluginOf({ slug: removed.slug, fileName: removed.fileName }) === 'geyser';
+  return isGeyser ? withoutGeyser(config) : removingContent(config, entry);
+}
 
 /**
  * The required content that a new server does not have yet. A version that the user chose is kept. On Paper,
