@@ -72,6 +72,12 @@ it('continues with the requested dialog after a sign-in', async () => {
   await page.keyboard.press('Escape');
 
   await signOut();
+  await goTo('login');
+  await shown('Sign In');
+  await people.signIn(page, 'Mara');
+  await dialogs().waitFor({ state: 'detached' });
+
+  await signOut();
   await ask('OPEN_MULTIHOST_LINK_SERVER');
   await shown('Sign In');
   await page.keyboard.press('Escape');

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { PGlite } from '@electric-sql/pglite';
@@ -551,23 +551,17 @@ it('refuses very long texts', async () => {
   expect(await notify(ilja, { ...ask, minecraft_username: 'Ilja' })).toMatchObject({ status: 201 });
 });
 
-it('limits how much one account can publish and send', async () => {
-  const rows = (count: number, values: object = {}) =>
-    Array.from({ length: count }, (_, index) => ({ server_name: `Cove ${index}`, ...values }));
-  const publish = async (count: number, values?: object) =>
-    (await oleg.from('servers').insert(rows(count, values))).error?.message;
+it('limits how much one account can publish, but never what it had before', async () => {
+  const publish = async (count: number, values: object = {}) => {
+    const rows = Array.from({ length: count }, (_, index) => ({ server_name: `Cove ${index}`, ...values }));
+    return (await oleg.from('servers').insert(rows)).error?.message;
+  };
+  const beat = (install: string, ids: readonly string[]) =>
+    oleg
+      .rpc('handle_app_heartbeat', { _user_id: OLEG, _install_id: install, _server_ids: ids })
+      .throwOnError();
   expect(await publish(301)).toBe('You have too many servers. Delete some first');
-  await cloud.query('alter table servers disable trigger limit_account');
-  await publish(301); // before there was a limit
-  await cloud.query('alter table servers enable trigger limit_account');
-  const first = (await oleg.from('servers').select('id').limit(1).single().throwOnError()).data.id;
-  await oleg.from('servers').update({ status: 'online' }).eq('id', first).throwOnError();
-  await oleg.from('servers').delete().eq('owner', OLEG).throwOnError();
   expect(await publish(51, { status: 'online' })).toBe('You have too many running servers. Stop one first');
-  const random = Array.from({ length: 400 }, () => randomBytes(450).toString('hex'));
-  expect(await publish(60, { required_mods: random })).toContain(
-    'The mod lists of your servers are too long',
-  );
   expect(await publish(3, { status: 'online', max_players: 800, online_player_count: 800 })).toBeUndefined();
   const counts = await cloud.query<{ readonly online_player_count: number }>(
     'select online_player_count from servers where owner = $1 order by 1 desc',
@@ -575,16 +569,50 @@ it('limits how much one account can publish and send', async () => {
   );
   expect(counts.map((row) => row.online_player_count)).toEqual([800, 200, 0]);
 
-  const long = Array.from({ length: 5001 }, () => '');
-  expect((await oleg.from('users_private').update({ pinned_servers: long }).eq('id', OLEG)).error?.code).toBe(
+  // An account from before the limits, with mod lists that cannot be compressed.
+  await cloud.query('delete from servers');
+  await cloud.query('alter table servers disable trigger limit_account');
+  await cloud.query('alter table servers alter required_mods set storage external');
+  await cloud.query(
+    `insert into servers (owner, server_name, required_mods)
+      select $1, 'Cove ' || number, case when number > 251 then to_jsonb(repeat('x', 450000)) end
+      from generate_series(1, 301) number`,
+    [OLEG],
+  );
+  await cloud.query('alter table servers enable trigger limit_account');
+  const change = async (number: number, values: object) =>
+    (await oleg.from('servers').update(values).eq('server_name', `Cove ${number}`)).error?.message;
+  expect(await change(301, { status: 'online' })).toBeUndefined();
+  expect(await change(301, { required_mods: ['x'] })).toBeUndefined();
+  expect(await change(1, { required_mods: ['x'] })).toBe(
+    'The mod lists of your servers are too long. Delete some servers first',
+  );
+
+  // One running server too many does not make the user offline.
+  const short = oleg.from('servers').select('id').is('required_mods', null).limit(50).throwOnError();
+  const ids = (await short).data?.map(({ id }) => String(id)) ?? [];
+  await beat('pc', ids.slice(1));
+  await beat('pc', ids);
+  const running = await cloud.query<{ readonly seen: number; readonly online: number }>(
+    `select cardinality(server_ids) as seen, (select count(*)::int from servers where status = 'online') as online
+      from user_instances where user_id = $1`,
+    [OLEG],
+  );
+  expect(running).toEqual([{ seen: 50, online: 50 }]);
+
+  await cloud.query(
+    `insert into user_instances (user_id, install_id) select $1, 'pc ' || number from generate_series(1, 99) number`,
+    [OLEG],
+  );
+  await beat('new pc', []);
+  expect(await rowsOf(oleg, 'user_instances', 'install_id')).toHaveLength(100);
+  const pins = Array.from({ length: 5001 }, () => '');
+  expect((await oleg.from('users_private').update({ pinned_servers: pins }).eq('id', OLEG)).error?.code).toBe(
     '23514',
   );
-  for (let index = 0; index < 102; index++) {
-    const beat = { _user_id: OLEG, _install_id: `pc ${index}`, _server_ids: [] };
-    await oleg.rpc('handle_app_heartbeat', beat).throwOnError();
-  }
-  expect(await rowsOf(oleg, 'user_instances', 'install_id')).toHaveLength(100);
+});
 
+it('limits how many requests one account can send in an hour', async () => {
   await cloud.query('delete from rules.sent_requests'); // those of other tests
   const players = Array.from({ length: 101 }, () => ({ uuid: randomUUID(), mc_username: 'Nobody' }));
   const tooMany = 'You have sent too many requests. Try again in an hour';
@@ -594,20 +622,13 @@ it('limits how much one account can publish and send', async () => {
     expect(answer).toMatchObject(index < 20 ? { status: 201 } : { error: tooMany });
     await oleg.from('notifications').delete().eq('sender_id', OLEG).throwOnError();
   }
-
-  await cloud.query('delete from rules.sent_requests');
-  const id = await addServer(oleg);
-  for (let index = 0; index < 101; index++) {
-    await cloud.query('insert into auth.users (id, email) values ($1, $2)', [
-      userIdOf(`guest${index}`),
-      `guest${index}@example.org`,
-    ]);
-  }
-  const invite = (index: number) =>
-    notify(oleg, { type: 'server_invites', receiver_id: userIdOf(`guest${index}`), server_id: id });
-  for (let index = 0; index < 100; index++) expect(await invite(index)).toMatchObject({ status: 201 });
+  await cloud.query(
+    'insert into rules.sent_requests (sender_id) select $1 from generate_series(1, 79) number',
+    [OLEG],
+  );
+  expect(await notify(oleg, { type: 'friends', receiver_id: ILJA })).toMatchObject({ status: 201 });
   await oleg.from('notifications').delete().eq('sender_id', OLEG).throwOnError();
-  expect(await invite(100)).toMatchObject({ error: tooMany });
+  expect(await notify(oleg, { type: 'friends', receiver_id: ILJA })).toMatchObject({ error: tooMany });
 });
 
 it('gives the id of a deleted server to no other account', async () => {
@@ -684,7 +705,7 @@ it('reports what is missing in the database, and how to fix it', async () => {
   expect(await followAdvice()).toEqual([withoutScheduler]);
 });
 
-it('migrates a database in which users have stored long texts and future times', async () => {
+it('migrates a database with long texts, future times and earlier backups', async () => {
   const database = await PGlite.create();
   const run = async (file: string) => database.exec(await readFile(join('sandbox/backend', file), 'utf8'));
   await run('platform.sql');
@@ -699,10 +720,34 @@ it('migrates a database in which users have stored long texts and future times',
         insert into properties (server_id, property_key, property_value, updated_at)
           select id, 'ops.json', repeat('x', 2000001), now() + interval '1 day' from servers;`);
     }
+    if (name.startsWith('16_')) {
+      await database.exec(`
+        update multihost_servers set action = null;
+        insert into files (server_id, file_name, last_uploaded, deleted_at)
+          select id, name, added::timestamptz, deleted::timestamptz from servers, (values
+            ('mods/old.jar', '2026-01-01', '2026-01-02'), ('mods/new.jar', '2026-01-02', null),
+            ('level.dat', '2026-01-01', null), ('level.dat', '2026-01-02', null)
+          ) as file (name, added, deleted);
+        insert into backups (server_id, "timestamp")
+          select id, day::timestamptz from servers, unnest(array['2026-01-01', '2026-01-02']) day;`);
+    }
     await run(join('migrations', name));
   }
   const { rows } = await database.query('select length(server_name) as length, required_mods from servers');
   expect(rows).toEqual([{ length: 200, required_mods: null }]);
+
+  // Backups from before the migration can be restored in turn.
+  const restore = async (day: number, minute: number) => {
+    await database.query(
+      `select restore_backup(id, '2026-01-0${day}', '2026-02-01 10:0${minute}') from servers`,
+    );
+    const current = await database.query<{ readonly file: string }>(
+      `select file_name || extract(day from last_uploaded) as file from files where deleted_at is null order by 1`,
+    );
+    return current.rows.map(({ file }) => file);
+  };
+  expect(await restore(1, 1)).toEqual(['level.dat1', 'mods/old.jar1']);
+  expect(await restore(2, 2)).toEqual(['level.dat2', 'mods/new.jar2']);
   await database.close();
 });
 

@@ -47,7 +47,6 @@ functions (name, caller) as (values
   ('rules.is_friend', 'authenticated'),
   ('rules.is_member', 'authenticated'),
   ('rules.is_shared', 'authenticated'),
-  ('rules.is_still_shared', 'authenticated'),
   ('rules.member_servers', 'authenticated'),
   ('rules.owns_server', 'authenticated')
 ),

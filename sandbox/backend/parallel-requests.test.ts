@@ -66,15 +66,15 @@ const send = (connection: Connection, { sql }: Request): Promise<string | undefi
 const end = (connection: Connection, refusal: string | undefined) =>
   connection.query(refusal === undefined ? 'commit' : 'rollback');
 
-/** Resolves once the second request is waiting for the first one, or has ended. */
-async function isSettled(request: Promise<unknown>): Promise<void> {
+/** Resolves once this request too is waiting for an earlier one, or has ended. */
+async function isSettled(request: Promise<unknown>, waitingRequests = 1): Promise<void> {
   let hasEnded = false;
   void request.then(() => {
     hasEnded = true;
   });
   const waiting = `select from pg_stat_activity
     where pid <> pg_backend_pid() and state = 'active' and wait_event_type = 'Lock'`;
-  while (!hasEnded && (await admin.query(waiting)).rowCount === 0) {
+  while (!hasEnded && ((await admin.query(waiting)).rowCount ?? 0) < waitingRequests) {
     await new Promise((resolve) => setTimeout(resolve, 5));
   }
 }
@@ -234,7 +234,7 @@ it('lets no host hold up their removal with new addresses', async () => {
   await isSettled(removed); // waits for the world
   await begin(second, newAddress);
   const changed = send(second, newAddress);
-  await isSettled(changed);
+  await isSettled(changed, 2);
   await other.query('commit');
   const ends = [
     changed.then((refusal) => end(second, refusal)),
@@ -243,4 +243,24 @@ it('lets no host hold up their removal with new addresses', async () => {
   await Promise.all(ends);
   expect(await Promise.all([removed, changed])).toEqual([undefined, undefined]);
   expect((await admin.query({ text: isIljaOut, rowMode: 'array' })).rows).toEqual([[true]]);
+});
+
+it('lets no member hold up their removal with backups', async () => {
+  await prepare();
+  await admin.query('update multihost_servers set last_uploaded = now()');
+  const backup = asks(ILJA, `select create_backup_transaction('${WORLD}')`);
+  const other = await postgres.connect();
+  await begin(other, backup);
+  await send(other, backup);
+  await begin(first, removal);
+  const removed = send(first, removal);
+  await isSettled(removed);
+  await begin(second, backup);
+  const backedUp = send(second, backup);
+  const earliest = Promise.race([removed.then(() => 'removal'), backedUp.then(() => 'backup')]);
+  await isSettled(backedUp, 2);
+  await end(other, undefined);
+  expect(await earliest).toBe('removal');
+  await end(first, await removed);
+  await end(second, await backedUp);
 });

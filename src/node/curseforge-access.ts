@@ -4,7 +4,7 @@ import { services } from './services';
 type Headers = Readonly<Record<string, string>>;
 
 /** Returns the status of a failed request, also from the causes of an error. */
-function statusOf(error: unknown): number | undefined {
+export function statusOf(error: unknown): number | undefined {
   if (error instanceof HttpError) return error.status;
   return error instanceof Error && error.cause !== undefined ? statusOf(error.cause) : undefined;
 }

@@ -61,7 +61,8 @@ interface LoaderNote {
   readonly minecraftVersion: string;
 }
 
-const noteIn = (folder: string) => join(folder, '.vezorivarive', 'loader.json');
+export const LOADER_NOTE = '.vezorivarive/loader.json';
+const noteIn = (folder: string) => join(folder, LOADER_NOTE);
 
 export const noteLoader = (folder: string, note: LoaderNote): Promise<void> =>
   replaceFile(noteIn(folder), JSON.stringify(note));
@@ -75,18 +76,24 @@ async function readLoaderNote(folder: string): Promise<Partial<LoaderNote>> {
   }
 }
 
-/** Whether a server folder has another loader, or the same one for another game, than the server's record names. */
+/**
+ * Whether the application has installed another loader than the server's record names, or the same one for another game.
+ * False if the user or the pack has installed the program that has last run here.
+ */
 export async function hasOtherLoader(
   folder: string,
   loader: LoaderType,
-  { version, loaderVersion }: Pick<StoredServer, 'version' | 'loaderVersion'>,
+  {
+    version,
+    loaderVersion,
+    playedVersion,
+  }: Pick<StoredServer, 'version' | 'loaderVersion' | 'playedVersion'>,
 ): Promise<boolean> {
   const { loader: noted, loaderVersions, minecraftVersion } = await readLoaderNote(folder);
-  if (Array.isArray(loaderVersions)) {
-    const isVersion = loaderVersion === undefined || loaderVersions.includes(loaderVersion);
-    return noted !== loader || !isVersion || (version !== undefined && minecraftVersion !== version);
-  }
+  if (!Array.isArray(loaderVersions)) return false;
+  const isGame = [undefined, minecraftVersion, playedVersion].includes(version);
+  const isVersion = loaderVersion === undefined || loaderVersions.includes(loaderVersion);
+  if (isGame && isVersion && noted === loader) return false;
   const installed = await findInstalledLoader(folder);
-  if (!installed || loaderVersion === undefined) return false;
-  return installed.loader !== loader || !`-${installed.loaderVersion}`.endsWith(`-${loaderVersion}`);
+  return !isGame || installed?.loader !== loader || installed.loaderVersion !== loaderVersion;
 }

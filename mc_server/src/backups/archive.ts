@@ -48,13 +48,14 @@ interface FinishedArchive {
   readonly locked: readonly string[];
 }
 
-/**
- * Creates the backup folder if necessary, and removes unfinished archives of earlier backups. Throws if the folder may lie
- * on a disconnected drive.
- */
+/** Creates the backup folder if necessary. Throws if the folder may lie on a disconnected drive. */
 export async function prepareBackupsFolder(backupsDir: string): Promise<void> {
   if ((await folderState(backupsDir, WAKE_MS)) === 'deleted') await makeFolder(backupsDir);
   else await checkFolderExists(backupsDir, WAKE_MS);
+}
+
+/** Removes the archives that failed backups and crashes have left. */
+export async function removeUnfinishedBackups(backupsDir: string): Promise<void> {
   const names = (await readdir(backupsDir)).filter(isUnfinishedBackup);
   for (const name of names) await rm(join(backupsDir, name)).catch(() => {});
   if (names.length === 0) return;

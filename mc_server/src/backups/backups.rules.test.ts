@@ -23,6 +23,7 @@ test.each<[path: string, leftOut: boolean, kept: boolean, world?: string]>([
   ['logs/', true, true],
   ['plugins/X/logs/', true, true],
   ['logs', false, false],
+  ['world/lost+found/', true, true],
   ['world/catalogs/', false, false],
   ['hs_err_pid12.log', true, true],
   ['old.log.gz', true, true],

@@ -5,7 +5,12 @@ import { checkWorldsAreFree } from '#node/open-worlds';
 import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { isGameInBackground, isServerRunning } from '../game';
-import { type ArchiveOptions, createBackupArchive, prepareBackupsFolder } from './archive';
+import {
+  type ArchiveOptions,
+  createBackupArchive,
+  prepareBackupsFolder,
+  removeUnfinishedBackups,
+} from './archive';
 import { resolveBackupsDir } from './backup-paths';
 import { pruneAutomaticBackups } from './list';
 import { askSavedLengths, flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
@@ -39,7 +44,10 @@ export async function createBackup(request: BackupRequest): Promise<FinishedBack
   const backupsDir = resolveBackupsDir(serverDir, request.backupsRoot);
   return runExclusively(async () => {
     trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });
-    const prepare = () => prepareBackupsFolder(backupsDir).catch(withFullDriveName(backupsDir));
+    const prepare = async () => {
+      await prepareBackupsFolder(backupsDir).catch(withFullDriveName(backupsDir));
+      if (!request.isFolderShared) await removeUnfinishedBackups(backupsDir);
+    };
     await withFolderTimeout(backupsDir, prepare, WAKE_MS);
     const { content } = request;
     const archive = (options: PausedWorld) =>

@@ -32,6 +32,10 @@ const backupExclusions: readonly string[] = [
   '*.log',
   '*.log.gz',
   'hs_err_pid*.log',
+  // of a drive whose root is a folder of the server; only the system may read them
+  'lost+found/',
+  'System Volume Information/',
+  '$RECYCLE.BIN/',
   // backups
   'backups/',
   'backups/*.zip', // matters for a world called "backups"

@@ -28,7 +28,8 @@ test('answers a burst of questions once', () => {
 test('continues a script that waits for a key', async () => {
   const script = `
     printf 'Press any '; sleep 0.05; printf 'key to continue . . . '; read -r answer
-    printf 'Press a key to continue' >&2; read -r answer; echo "went on"`;
+    printf 'Press a key to continue' >&2; read -r answer
+    echo 'Press enter to continue...'; read -r answer; echo "went on"`;
   const child = spawn('sh', ['-c', script]);
   attachPromptAutoAnswer(child);
   const output = text(child.stdout);

@@ -31,7 +31,7 @@ export class PromptAnswerer {
 }
 
 /** The `pause` of Windows is translated, but ends with spaced dots in every language. */
-const ANY_KEY = /press\s+(?:any\s+|a\s+)?key\b|\. \. \. ?$/i;
+const ANY_KEY = /press\s+(?:(?:any\s+|a\s+)?key|enter\s+to)\b|\. \. \. ?$/i;
 const KEPT = 1024;
 
 const WORD = String.raw`["'\x60]?(yes|true|i agree|agree|accept)\b`;

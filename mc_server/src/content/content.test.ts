@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { knownFailureOf } from '#node/failure';
 import { services } from '#node/services';
 import { formatStage } from '#shared/texts/stages';
 import { StandIn } from '../../../sandbox/stand-in';
@@ -276,5 +277,15 @@ describe('a file of CurseForge', () => {
     );
     expect(curseForge.requests).toHaveLength(requests);
     expect(tree(setup.serverDir)).toEqual({ 'mods/caves.jar': 'old' });
+  });
+
+  test.each<[string, Parameters<typeof curseForge.behave>[0], number, string | undefined]>([
+    ['the connection breaks off', { cutAfter: 20, route: FILES }, 5_100_001, 'contentNotDownloaded'],
+    ['it was deleted', { refuse: 404, route: FILES }, 5_100_001, 'contentNotDownloaded'],
+    ['its author allows only browsers', {}, 5_100_002, undefined],
+  ])('blames its author only where that is true: %s', async (_, behaviour, fileId, code) => {
+    curseForge.behave(behaviour);
+    const error = await fetchFile({ fileId }).catch((thrown: unknown) => thrown);
+    expect(knownFailureOf(error)?.code).toBe(code);
   });
 });

@@ -1,6 +1,7 @@
 import { basename, isAbsolute, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
-import { askForCurseForgeFile } from '#node/curseforge-access';
+import { askForCurseForgeFile, statusOf } from '#node/curseforge-access';
+import { FailureError, knownFailureOf } from '#node/failure';
 import { requestJson } from '#node/http';
 import { replaceWithCopy } from '#node/safe-file';
 import { services } from '#node/services';
@@ -21,7 +22,24 @@ const NEEDS_BROWSER = 'CF_REQUIRES_BROWSER_RESOLUTION:';
 
 export const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text);
 
-export const needsBrowser = (reason: string): boolean => reason.includes(NEEDS_BROWSER);
+/** The author of the file allows downloads only in browsers. */
+class NoAddress extends Error {
+  constructor() {
+    super('CurseForge has no download address for the file');
+  }
+}
+
+/** Whether the user can download the file in a browser. All other failures have a failure code or a system error. */
+export const needsBrowser = (error: unknown): boolean =>
+  error instanceof Error &&
+  (error instanceof NoAddress || [401, 403].includes(statusOf(error) ?? 0) || needsBrowser(error.cause));
+
+/** Adds a text for players, because the code above would blame the author of the file. */
+function explained(error: unknown, fileName: string): unknown {
+  const isOfDisk = error instanceof Error && 'path' in error;
+  if (knownFailureOf(error) || isOfDisk || needsBrowser(error)) return error;
+  return new FailureError('contentNotDownloaded', { names: fileName }, { cause: error });
+}
 
 /** Downloads a file of CurseForge into a folder and returns its path. Some authors allow downloads only in browsers. */
 export async function fetchCurseForgeFile(
@@ -50,7 +68,8 @@ export async function fetchCurseForgeFile(
   } catch (error) {
     throwIfAborted(signal);
     logWarn(`[CurseForge] ${fileName} (fileId=${fileId}) cannot be fetched:`, error);
-    throw new Error(`${NEEDS_BROWSER} ${fileName} (fileId=${fileId})`, { cause: error });
+    const cause = explained(error, fileName);
+    throw new Error(`${NEEDS_BROWSER} ${fileName} (fileId=${fileId})`, { cause });
   }
 }
 
@@ -89,7 +108,7 @@ async function lookupCurseForgeFile(fileId: number, signal: AbortSignal | undefi
     isRepeatable: true,
   });
   const [file] = (answer as { readonly data?: readonly FileRecord[] } | undefined)?.data ?? [];
-  if (!file?.downloadUrl) throw new Error('CurseForge has no download address for the file');
+  if (!file?.downloadUrl) throw new NoAddress();
   const sha1 = file.hashes?.find(({ algo }) => algo === SHA1)?.value;
   return { url: file.downloadUrl, digests: sha1 ? { sha1 } : {} };
 }

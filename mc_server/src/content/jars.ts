@@ -194,11 +194,12 @@ export class MissingJars extends Error {
     readonly jars: readonly MissingJar[],
     reasons: readonly string[],
     refusal?: Failure,
+    isForBrowser = false,
   ) {
     super([`Failed to install ${kind.noun}(s):`, ...reasons].join('\n'));
     const isDiskFull = reasons.some((reason) => DISK_FULL.test(reason));
     this.failure = isDiskFull ? { code: 'diskFull', values: {} } : refusal;
-    if (refusal || reasons.some((reason) => needsBrowser(reason) || OF_DISK.test(reason))) return;
+    if (refusal || isForBrowser || reasons.some((reason) => OF_DISK.test(reason))) return;
     this.failure = {
       code: 'contentNotDownloaded',
       values: { names: jars.map(({ name }) => name).join(', ') },
@@ -222,6 +223,7 @@ export async function installEach(
   const missing: MissingJar[] = [];
   const reasons: string[] = [];
   let refusal: Failure | undefined;
+  let isForBrowser = false;
   for (const row of rows) {
     try {
       await install(row ?? {});
@@ -229,6 +231,7 @@ export async function installEach(
       throwIfAborted(signal);
       const failure = knownFailureOf(error);
       if (failure && REFUSALS.includes(failure.code)) refusal ??= failure;
+      isForBrowser ||= needsBrowser(error);
       const fileName = String(row?.fileName);
       missing.push({
         kind: kind.noun,
@@ -239,7 +242,7 @@ export async function installEach(
       reasons.push(`${fileName}: ${messageOf(error)}`);
     }
   }
-  if (missing.length > 0) throw new MissingJars(kind, missing, reasons, refusal);
+  if (missing.length > 0) throw new MissingJars(kind, missing, reasons, refusal, isForBrowser);
 }
 
 export const pluginJar = (plugin: PluginRow): JarRow => ({ ...plugin, source: plugin?.pluginSource });

@@ -153,6 +153,11 @@ describe('a loader', () => {
       { minecraftVersion: '1.7.10', loaderVersion: '10.13.4.1614' },
       { loaderVersion: '1.7.10-10.13.4.1614-1.7.10' },
     ],
+    [
+      'forge',
+      { minecraftVersion: '1.7.10', loaderVersion: '1.7.10-10.13.4.1614' },
+      { loaderVersion: '1.7.10-10.13.4.1614-1.7.10' },
+    ],
     ['neoforge', {}, { loaderVersion: '21.1.200' }],
     ['neoforge', { loaderVersion: '21.1.5' }, { filename: 'neoforge-21.1.5-installer.jar' }],
     ['neoforge', { minecraftVersion: '1.21' }, { loaderVersion: '21.0.167' }],

@@ -2,6 +2,7 @@ import { withServiceName } from '#node/failure';
 import { HttpError, requestJson, requestText } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
+import { compareGameVersions } from '#shared/rules/game-versions';
 import { newestVersion } from '#shared/rules/loader-versions';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import type { LoaderType } from '#shared/types/server-record';
@@ -77,10 +78,11 @@ export async function fullInstallerVersion(
   chosen: string,
   signal?: AbortSignal,
 ): Promise<string> {
-  const isWhole =
-    installersOf(loader, gameVersion).endsWith('/neoforge') || chosen.startsWith(`${gameVersion}-`);
+  const isOfGame = chosen.startsWith(`${gameVersion}-`);
+  const isOldest = compareGameVersions(gameVersion, '1.10.2') < 0;
+  const isWhole = installersOf(loader, gameVersion).endsWith('/neoforge') || (isOfGame && !isOldest);
   if (isWhole) return checkVersion(chosen);
-  const whole = `${gameVersion}-${checkVersion(chosen)}`;
+  const whole = isOfGame ? checkVersion(chosen) : `${gameVersion}-${checkVersion(chosen)}`;
   const versions = await fetchInstallerVersions(loader, gameVersion, signal);
   return versions.find((version) => version === whole || version.startsWith(`${whole}-`)) ?? whole;
 }

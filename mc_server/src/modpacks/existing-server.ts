@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { findInstalledLoader } from '#node/installed-loader';
+import { findInstalledLoader, LOADER_NOTE } from '#node/installed-loader';
 import { isStartedByOwnScript, notePackScripts, type PackScripts } from '#node/launch-file';
 import { PACK_OF_PLAYERS } from '#node/pack-index';
 import { replaceWithCopy } from '#node/safe-file';
@@ -84,8 +84,9 @@ async function prepareLaunch(
   const hasProgram = existsSync(join(pack, 'server.jar'));
   const canInstall = loader && program.minecraftVersion;
   if (!hasProgram && !canInstall) return { program: {}, removed: [] };
-  const removed = present.filter((name) => SERVER_JARS.includes(name) || isLauncherScript(name));
-  await keepOwnScripts(removed, pack);
+  const programs = present.filter((name) => SERVER_JARS.includes(name) || isLauncherScript(name));
+  await keepOwnScripts(programs, pack);
+  const removed = existsSync(join(serverDir, LOADER_NOTE)) ? [...programs, LOADER_NOTE] : programs;
   if (hasProgram || !canInstall) return { program, removed };
   const loaderVersion = await installLoaderInto(pack, loader, program, options);
   return { removed, program: { ...program, loader, loaderVersion } };

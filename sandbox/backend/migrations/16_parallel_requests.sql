@@ -134,41 +134,6 @@ $$;
 create trigger keep_shared_server before delete on public.servers
   for each row execute function rules.keep_shared_server();
 
--- Waits until a world that is being shared or unshared is settled.
-create function rules.is_still_shared(server uuid) returns boolean
-language plpgsql security definer set search_path = ''
-as $$
-begin
-  perform from public.multihost_servers where id = server for key share;
-  return found;
-end
-$$;
-
-create or replace function rules.choose_role() returns trigger
-language plpgsql set search_path = ''
-as $$
-begin
-  if current_user = 'authenticated' then
-    new.role := 'guest';
-    if rules.owns_server(new.server_id) then
-      if not rules.is_still_shared(new.server_id) then
-        raise exception 'The world of this server is not shared' using errcode = '42501';
-      end if;
-      if not rules.is_friend(new.user_id) and not exists (
-        select from public.multihost_server_users where server_id = new.server_id and user_id = new.user_id
-      ) then
-        raise exception 'Only friends and invited users can become members' using errcode = '42501';
-      end if;
-      new.role := 'member';
-      -- A guest becomes a member.
-      delete from public.multihost_server_users
-      where server_id = new.server_id and user_id = new.user_id and role = 'guest';
-    end if;
-  end if;
-  return new;
-end
-$$;
-
 -- Runs after the insertion, which waits until a removal of the same user is finished. A repeated acceptance after a lost
 -- response fails before, because the access exists already.
 drop trigger use_up_invitation on public.multihost_server_users;
@@ -180,6 +145,12 @@ begin
   where type = 'server_invites' and receiver_id = new.user_id and server_id = new.server_id;
   if not found and auth.uid() is not null and not rules.owns_server(new.server_id) then
     raise exception 'This invitation does not exist any more' using errcode = '42501';
+  end if;
+  if new.role <> 'guest' then
+    perform from public.multihost_servers where id = new.server_id for key share; -- the owner may be ending the sharing
+    if not found then
+      raise exception 'The world of this server is not shared' using errcode = '42501';
+    end if;
   end if;
   return null;
 end
@@ -276,11 +247,21 @@ end
 $$;
 
 -- The version of each file in a backup. The times in `files` do not tell, because restores can bring a version back and
--- remove it again. Unknown for older backups.
+-- remove it again.
 create table rules.backup_files (
   backup_id uuid primary key references public.backups (id) on delete cascade,
   versions jsonb not null
 );
+-- For older backups: the files that were deleted when this migration ran.
+create table rules.earlier_deletions (
+  server_id uuid references public.multihost_servers (id) on delete cascade,
+  file_name text,
+  last_uploaded timestamptz,
+  deleted_at timestamptz not null,
+  primary key (server_id, file_name, last_uploaded)
+);
+insert into rules.earlier_deletions
+select server_id, file_name, last_uploaded, deleted_at from public.files where deleted_at is not null;
 create or replace function public.create_backup_transaction(p_server_id uuid, p_name text default null)
 returns public.backups
 language plpgsql security definer set search_path = ''
@@ -293,7 +274,8 @@ begin
   end if;
   insert into public.backups (server_id, name, "timestamp", folder_hash)
   select id, p_name, last_uploaded, folder_hash from public.multihost_servers
-  where id = p_server_id and last_uploaded is not null for share -- waits for an upload that is being recorded
+  where id = p_server_id and last_uploaded is not null
+  for no key update -- waits for an upload that is being recorded, and never keeps a removal waiting as shared locks do
   returning * into kept;
   if kept.id is null then
     raise exception 'Nothing of this server has been uploaded yet';
@@ -314,6 +296,7 @@ language plpgsql security definer set search_path = ''
 as $$
 declare
   kept public.backups;
+  kept_versions jsonb;
 begin
   perform from public.multihost_servers where id = p_server_id for no key update;
   select * into kept from public.backups
@@ -325,16 +308,21 @@ begin
   if not found then
     return false;
   end if;
-  if exists (select from rules.backup_files where backup_id = kept.id) then
-    update public.files set deleted_at = now() where server_id = p_server_id and deleted_at is null;
-    update public.files set deleted_at = null
-    from rules.backup_files, jsonb_each_text(versions) as version (file_name, uploaded)
-    where backup_id = kept.id and files.server_id = p_server_id
-      and files.file_name = version.file_name and files.last_uploaded = version.uploaded::timestamptz;
-  else
-    update public.files set deleted_at = case when last_uploaded > p_backup_time then now() end
-    where server_id = p_server_id and (last_uploaded > p_backup_time or deleted_at > p_backup_time);
+  select versions into kept_versions from rules.backup_files where backup_id = kept.id;
+  if not found then
+    select jsonb_object_agg(file_name, last_uploaded) into kept_versions from (
+      select file_name, max(last_uploaded) as last_uploaded
+      from public.files left join rules.earlier_deletions earlier using (server_id, file_name, last_uploaded)
+      where server_id = p_server_id and last_uploaded <= p_backup_time and not failed_to_delete
+        and (earlier.deleted_at is null or earlier.deleted_at > p_backup_time)
+      group by file_name
+    ) as newest;
   end if;
+  update public.files set deleted_at = now() where server_id = p_server_id and deleted_at is null;
+  update public.files set deleted_at = null
+  from jsonb_each_text(kept_versions) as version (file_name, uploaded)
+  where files.server_id = p_server_id
+    and files.file_name = version.file_name and files.last_uploaded = version.uploaded::timestamptz;
   update public.multihost_servers set last_uploaded = p_backup_time, folder_hash = kept.folder_hash
   where id = p_server_id;
   return true;
@@ -378,24 +366,25 @@ language plpgsql security definer set search_path = ''
 as $$
 declare
   published record;
+  -- Older accounts may have more than the limits. They can go on with what they have.
+  has_more_players constant boolean := new.status = 'online'
+    and (old.status is distinct from 'online' or new.online_player_count > old.online_player_count);
+  has_more_mods constant boolean :=
+    coalesce(pg_column_size(new.required_mods) > coalesce(pg_column_size(old.required_mods), 0), false);
 begin
-  if tg_op = 'UPDATE' then
-    if (new.required_mods is null or new.required_mods = old.required_mods)
-      and (new.status = 'offline' or (new.status, new.online_player_count) = (old.status, old.online_player_count))
-    then
-      return null;
-    end if;
+  if tg_op = 'UPDATE' and not has_more_players and not has_more_mods then
+    return null;
   end if;
   perform pg_advisory_xact_lock(hashtextextended('servers of ' || new.owner, 0));
   select count(*) as servers, count(*) filter (where status = 'online') as running,
     sum(online_player_count) filter (where status = 'online') as players,
     sum(pg_column_size(required_mods)) as mod_bytes -- as stored, which is smaller than the text
   into published from public.servers where owner = new.owner;
-  if published.servers > 300 and tg_op = 'INSERT' then -- older accounts may have more
+  if tg_op = 'INSERT' and published.servers > 300 then
     raise exception 'You have too many servers. Delete some first';
-  elsif published.running > 50 or published.players > 1000 then
+  elsif has_more_players and (published.running > 50 or published.players > 1000) then
     raise exception 'You have too many running servers. Stop one first';
-  elsif published.mod_bytes > 20000000 then
+  elsif has_more_mods and published.mod_bytes > 20000000 then
     raise exception 'The mod lists of your servers are too long. Delete some servers first';
   end if;
   return null;
@@ -403,6 +392,38 @@ end
 $$;
 create constraint trigger limit_account after insert or update on public.servers
   deferrable initially deferred for each row execute function rules.limit_account();
+
+-- As before, but one server too many does not make the user and all other servers offline.
+create or replace function public.handle_app_heartbeat(
+  _user_id uuid, _install_id text, _server_ids uuid[] default '{}'
+) returns void
+language plpgsql security definer set search_path = ''
+as $$
+declare
+  running uuid[];
+begin
+  if _user_id is distinct from auth.uid() then
+    raise exception 'Only for oneself' using errcode = '42501';
+  end if;
+  running := array(
+    select id from public.servers
+    where id = any (_server_ids) and (owner = _user_id or rules.hosts_server(id))
+  );
+  insert into public.user_instances (user_id, install_id, server_ids)
+  values (_user_id, _install_id, running)
+  on conflict (user_id, install_id) do update set last_seen = now(), server_ids = excluded.server_ids;
+
+  -- Rows that are already correct are not updated, because each update is sent to all subscribers.
+  update public.users set status = 'online' where id = _user_id and status <> 'online';
+  begin
+    set constraints public.limit_account immediate;
+    update public.servers set status = 'online', last_online = now()
+    where id = any (running) and status <> 'online';
+  exception when raise_exception then
+    null; -- the application reports the limit when it publishes the server
+  end;
+end
+$$;
 
 -- The ids of deleted servers, which all subscribers get. Other users may still have these servers in their lists, so no
 -- other account can publish a server in their place.
@@ -544,9 +565,14 @@ create trigger limit_players after insert on public.mc_accounts
 create trigger limit_players after insert on public.user_mc_accounts
   for each row execute function rules.limit_players();
 
+update public.users_private set pinned_servers = array(
+  select pin from unnest(pinned_servers) with ordinality as pins (pin, place)
+  where length(pin) <= 40 order by place limit 5000
+)
+where cardinality(pinned_servers) > 5000 or length(array_to_string(pinned_servers, '')) > 200000;
 alter table public.users_private add constraint users_private_length check (
   cardinality(pinned_servers) <= 5000 and length(array_to_string(pinned_servers, '')) <= 200000
-) not valid;
+);
 
 -- Each heartbeat can name another installation. Only the latest ones of an account are kept.
 alter table public.user_instances
@@ -644,10 +670,10 @@ $$;
 
 revoke execute on function
   rules.check_friend_request, rules.count_request, rules.forget_installations, rules.holds_host_role,
-  rules.is_still_shared, rules.keep_shared_server, rules.limit_account, rules.limit_backups, rules.limit_player_lists,
+  rules.keep_shared_server, rules.limit_account, rules.limit_backups, rules.limit_player_lists,
   rules.limit_players, rules.limit_requests, rules.lock_friendship, rules.refuse_former_server, rules.remember_server,
   public.end_sharing, public.record_upload
   from public, anon, authenticated, service_role;
 -- Row rules and their triggers run with the rights of the calling role.
-grant execute on function rules.holds_host_role, rules.is_still_shared to authenticated;
+grant execute on function rules.holds_host_role to authenticated;
 grant execute on function public.end_sharing, public.record_upload to service_role;

@@ -19,6 +19,8 @@ import { type Host, works } from './testing/shared-hosts';
 interface Version {
   readonly files: Files;
   readonly runs: object;
+  /** The end of the server's jar, if the application has installed it. */
+  readonly jar?: string;
 }
 
 interface Kind {
@@ -38,6 +40,7 @@ function clientPack(version: string, game: string, loader: string): Version {
   };
   return {
     runs: { serverType: 'fabric', version: game, loaderVersion: loader },
+    jar: `fabric ${game} ${loader}`,
     files: {
       'modrinth.index.json': JSON.stringify(index),
       [`overrides/mods/lamps-${version}.jar`]: version,
@@ -49,10 +52,14 @@ function clientPack(version: string, game: string, loader: string): Version {
   };
 }
 
+/** Notes what it has installed in a file that the members of a shared world share. */
 const STARTER = `#!/usr/bin/env bash
 source "variables.txt"
 name=neoforge-$MODLOADER_VERSION-installer.jar
-[ -d libraries ] || { curl -sSfO ADDRESS/$MODLOADER_VERSION/$name && java -jar $name --installServer; }
+if ! [ -d libraries ] || ! grep -q $MODLOADER_VERSION installed.lock; then
+  curl -sSfO ADDRESS/$MODLOADER_VERSION/$name && java -jar $name --installServer
+  echo $MODLOADER_VERSION > installed.lock
+fi
 java @user_jvm_args.txt @libraries/net/neoforged/neoforge/$MODLOADER_VERSION/unix_args.txt nogui
 `;
 
@@ -122,6 +129,7 @@ it.each(kinds)(
       expect(await host.list.getServerRecord(id)).toMatchObject(version.runs);
       expect(packModsOf(host, folder)).toEqual([`lamps-${mods}.jar`, `only-${mods}.jar`]);
       expect(read(host, folder, 'config/lamps.toml')).toBe(mods);
+      if (version.jar) expect(read(host, folder, 'server.jar').endsWith(version.jar)).toBe(true);
       await host.stop(id);
     };
     const request = await requestFor(mara, name, await packFile(mara, 'One.zip', one.files));

@@ -14,7 +14,12 @@ import {
 import { isGameLaunching } from '../services/game/launch';
 import { hasPendingTransfers } from '../services/online/shared-worlds';
 import { folderJournal } from '../services/servers/folders';
-import { getServerListSnapshot, isBackupUnderWay, isServerFolderLocked } from '../services/servers/list';
+import {
+  getServerListSnapshot,
+  isBackupUnderWay,
+  isGettingContent,
+  isServerFolderLocked,
+} from '../services/servers/list';
 import { isServerActive } from '../services/servers/running';
 
 /** Prepares a newer version. The installed version stays unchanged until the application is closed. */
@@ -32,6 +37,7 @@ const inTheWay: Readonly<Record<string, () => boolean | Promise<boolean>>> = {
     getServerListSnapshot().some(({ id }) => isServerFolderLocked(id)) ||
     (await folderJournal.folders()).length > 0, // includes new servers
   'a backup': () => isBackupUnderWay(),
+  'an installation of mods or plugins': () => isGettingContent(),
   'a transfer of a shared world': hasPendingTransfers,
   'a game that is being started': isGameLaunching,
   'unsaved changes': holdsUnsavedChanges,

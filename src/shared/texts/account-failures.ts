@@ -4,6 +4,7 @@ export const ACCOUNT_FAILURES = {
   emailMissing: 'Missing email',
   signInCodeIncomplete: 'Enter the 6-digit code from your email',
   signInCodeWrong: 'Invalid or expired code',
+  signInMailJustSent: 'You were sent an e-mail a moment ago. You can ask for another one in a minute.',
   signInWithoutSession: 'No session returned',
   signInLinkMissing: 'Missing url',
   signInLinkEmpty: 'No tokens or code found in URL',

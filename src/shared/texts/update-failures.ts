@@ -13,4 +13,6 @@ export const UPDATE_FAILURES = {
     'Version {{version}} does not run on this computer, so that the present one stays. {{detail}}',
   updateEndedAtStart:
     'Version {{version}} ended when it was started on this computer, so that the present one stays.',
+  updateNotInstalled:
+    'Version {{version}} could not be installed, so that the present one stays. The disk may be full, or a program may have used its files. To try again, check for updates in the settings.',
 } as const;

@@ -115,7 +115,9 @@ export function followDialogRequests(): () => void {
     }),
     // The same address can lead to another dialog after signing in or out.
     useSupabaseCacheStore.subscribe((now, before) => {
-      if (location.hash && selectAccount(now)?.id !== selectAccount(before)?.id) openDialogAtAddress();
+      if (!location.hash || selectAccount(now)?.id === selectAccount(before)?.id) return;
+      if (selectAccount(now) && dialogAtAddress(location.hash) === 'login') closeDialog('login');
+      else openDialogAtAddress();
     }),
   ];
   if (location.hash) openDialogAtAddress();

@@ -39,6 +39,8 @@ export interface BackupRequest {
   /** The number of automatic backups to keep, including this one; 5 by default. */
   readonly maxBackupsToKeep?: number;
   readonly backupsRoot?: string;
+  /** Another server has its backups there too, and may be writing one. */
+  readonly isFolderShared?: boolean;
   /** The service does not pause the game's saves, because the caller does. */
   readonly skipSaveBarrier?: boolean;
   /** Stored in the backup and returned when it is restored. */

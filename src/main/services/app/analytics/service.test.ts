@@ -1,5 +1,5 @@
 import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { analytics as analyticsStandIn } from '../../../../../sandbox/stand-ins/analytics';
@@ -96,6 +96,13 @@ it("adds the computer and the application to each event, and overrides the calle
     timestamp: timestamp.toISOString(),
     properties: expect.objectContaining({ size: 3, traffic_type: 'dev' }),
   });
+});
+
+it("sends no user's name in a path", async () => {
+  await agree();
+  await analytics.track('backup_created', { path: join(homedir(), 'servers', 'backup.zip'), size: 3 });
+  await analytics.shutdown();
+  expect(tracked().at(-1)?.properties).toMatchObject({ path: '~/servers/backup.zip', size: 3 });
 });
 
 it('limits simultaneous events, except those that were counted before', async () => {

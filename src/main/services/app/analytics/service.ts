@@ -2,6 +2,7 @@ import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Listeners } from '#node/listeners';
 import type { PreferenceChange, UserPreferencesService } from '../preferences';
+import { redactDetails } from '../redaction';
 import { type AnalyticsSettings, type EventClient, openEventClient, type Properties } from './event-client';
 import { type AnalyticsIds, loadIds } from './identifiers';
 import { getDetailedOsInfo, type OsDetails, osFamilyFor } from './os-details';
@@ -80,7 +81,7 @@ export class AnalyticsService {
       if (client && !options.bypassRateLimit && !this.#rateLimit.admit(distinctId, Date.now())) return false;
       const { timestamp, uuid } = options;
       // Left out, because the backend knows this id and could connect the events with an account.
-      const { install_id: _installId, installId: _sameId, ...given } = properties;
+      const { install_id: _installId, installId: _sameId, ...given } = redactDetails(properties);
       const complete = {
         ...given,
         ...osProperties(os),

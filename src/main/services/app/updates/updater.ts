@@ -130,10 +130,10 @@ export class Updater {
     if (hasFailed && failure) this.#reportError(errorOf(failure));
     const isWaiting =
       ready && isNewer(ready, application.version) && (await this.installer.isPrepared(ready));
-    // Another run of the application, with other user data, may have prepared a newer version.
-    await this.installer.clear((version) => isNewer(version, application.version) && version !== tried);
     const notes = { ...(isWaiting ? { ready, asked } : {}), ...(hasFailed ? { tried } : {}) };
     if (ready || tried) await this.#notes.update(() => notes);
+    // Another run of the application, with other user data, may have prepared a newer version.
+    await this.installer.clear((version) => isNewer(version, application.version) && version !== tried);
   }
 
   /** A check in the background. Reports an update to the window, but no failure. */
@@ -187,7 +187,7 @@ export class Updater {
     if (!(await this.installer.isPrepared(ready))) return;
     const restart = this.#restartsForUpdate ? this.parts.startArguments() : undefined;
     // Stored first, because this process may end before the result is known.
-    const { failure } = new FailureError('updateEndedAtStart', { version: ready });
+    const { failure } = new FailureError(this.installer.failureCode, { version: ready });
     await this.#notes.update(() => ({ tried: ready, failure }));
     try {
       await this.installer.install(ready, restart);
@@ -243,11 +243,13 @@ export class Updater {
 
   async #decideState({ version }: Release, trigger: Trigger): Promise<UpdateState> {
     const { autoUpdatesEnabled = true } = userPreferencesService.getSnapshot();
-    const { ready, tried } = await this.#notes.read();
+    const { ready, asked, tried } = await this.#notes.read();
+    const isReady = ready === version && (await this.installer.isPrepared(version));
+    if (isReady && asked === version) return 'ready';
     if (!autoUpdatesEnabled) return 'offered';
     // The version did not start on this computer, so only the user may try it again.
     if (tried === version) return trigger === 'user_initiated' ? 'offered' : 'left';
-    return ready === version && (await this.installer.isPrepared(version)) ? 'ready' : 'downloading';
+    return isReady ? 'ready' : 'downloading';
   }
 
   /** Downloads a newer version, or only announces it. */

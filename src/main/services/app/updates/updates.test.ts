@@ -212,6 +212,13 @@ it.each<[string, string, object, boolean, string]>([
   expect(present()).toBe(installed);
 });
 
+it('does not offer an update again that the user has already asked for', async () => {
+  const { updater, page } = await install({ isBusy: true, preferences: { autoUpdatesEnabled: false } });
+  expect(await updater.startUpdate()).toEqual({ success: true });
+  expect(await updater.checkForUser()).toMatchObject({ updateState: 'ready' });
+  expect(page.received('UPDATE_AVAILABLE_MANUAL')).toEqual([]);
+});
+
 const other = (text: string) =>
   text.replace(/sha512: ./, (start) => `${start.slice(0, -1)}${start.endsWith('A') ? 'B' : 'A'}`);
 

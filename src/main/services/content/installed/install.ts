@@ -221,7 +221,9 @@ export async function installMods(
     });
     return [];
   }
-  return withOverlapping(serverId, (all) => installTogether(serverId, mods, all));
+  return withInstallation(serverId, () =>
+    withOverlapping(serverId, (all) => installTogether(serverId, mods, all)),
+  );
 }
 
 async function installTogether(
@@ -240,10 +242,7 @@ async function installTogether(
       const isArriving = isWantedByOthers(mod, mods, all);
       const presentMod = isDependency ? await findPresent(serverId, mod, isArriving) : undefined;
       if (presentMod) present.push(presentMod);
-      else {
-        const install = () => installFile(serverId, mod, isDependency);
-        warnings.push(...(await withInstallation(serverId, install)));
-      }
+      else warnings.push(...(await installFile(serverId, mod, isDependency)));
     }
   } catch (error) {
     all.wanted.delete(mods);

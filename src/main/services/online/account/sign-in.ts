@@ -45,6 +45,10 @@ const EXPIRED_CODES: ReadonlySet<string> = new Set(['flow_state_not_found', 'flo
 const isOfOtherSignIn = (error: AuthAnswer['error']): boolean =>
   error?.name === 'AuthPKCECodeVerifierMissingError' || codeOf(error) === 'bad_code_verifier';
 
+/** Whether the service refuses another e-mail because it sent one less than a minute ago. Other limits name no seconds. */
+const isMailJustSent = (error: AuthAnswer['error']): boolean =>
+  codeOf(error) === 'over_email_send_rate_limit' && /\bseconds?\b/.test(error?.message ?? '');
+
 /** The client returns errors instead of throwing them; this throws them. */
 async function throwOnError<Answer extends AuthAnswer>(answering: Promise<Answer>): Promise<Answer> {
   const answer = await answering;
@@ -54,6 +58,7 @@ async function throwOnError<Answer extends AuthAnswer>(answering: Promise<Answer
   if (isOfOtherSignIn(error) || EXPIRED_CODES.has(codeOf(error) ?? ''))
     throw new FailureError('signInLinkOfOthers');
   if (codeOf(error) === 'otp_expired') throw new FailureError('signInCodeWrong');
+  if (isMailJustSent(error)) throw new FailureError('signInMailJustSent');
   throw error;
 }
 

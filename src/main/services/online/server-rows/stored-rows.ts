@@ -1,6 +1,6 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { inGroups } from '#node/map-concurrently';
-import { readAllPages, withSupabaseRetry } from '../backend';
+import { isWrittenForUsers, readAllPages, withSupabaseRetry } from '../backend';
 import { listChanges, type PlayerListRow, type Players } from './player-lists';
 import { COLUMNS, type KnownColumns } from './rows';
 
@@ -97,18 +97,31 @@ export class StoredRows {
     return Boolean(data?.length);
   }
 
-  /** Adds new players before removing others, so that no player who stays is missing in between. */
+  /**
+   * Adds new players before removing others, so that no player who stays is missing in between. A full list takes new
+   * players only after the removal.
+   */
   async updateList(table: ListTable, id: string, players: Players): Promise<void> {
     const { added, removed } = listChanges(id, this.listOf(table, id), players);
-    if (added.length) {
+    const add = async () => {
       const onConflict = 'server_id,minecraft_username';
-      await withSupabaseRetry(() => this.client.from(table).upsert([...added], { onConflict }));
-    }
+      if (added.length) {
+        await withSupabaseRetry(() => this.client.from(table).upsert([...added], { onConflict }));
+      }
+    };
+    const isFull = await add().then(
+      () => false,
+      (error) => {
+        if (isWrittenForUsers(error) && removed.length < 0) return true;
+        throw error;
+      },
+    );
     for (const names of inGroups(removed, MAX_PER_REQUEST)) {
       await withSupabaseRetry(() =>
         this.client.from(table).delete().eq('server_id', id).in('minecraft_username', names),
       );
     }
+    if (isFull) await add();
     this.#lists[table].set(id, players);
   }
 

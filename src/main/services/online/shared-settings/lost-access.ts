@@ -35,12 +35,12 @@ async function notifyAccessLost(server: LinkedServer): Promise<void> {
 
 /**
  * Turns a user's shared servers of which they are no longer a member into ordinary local servers. Requires a valid sign-in,
- * because after a sign-out the backend returns no rows either, without an error.
+ * because after a sign-out the backend returns no rows either, without an error. Returns false if the check must be repeated.
  */
-export async function unlinkLostServers(servers: readonly LinkedServer[]): Promise<void> {
+export async function unlinkLostServers(servers: readonly LinkedServer[]): Promise<boolean> {
   const client = await backendClient();
   const [first] = servers;
-  if (!client || !first) return;
+  if (!client || !first) return true;
   try {
     const ids = servers.map(({ supabaseLocalServerId }) => supabaseLocalServerId);
     const isCertain = await isMirrorUserSignedIn();
@@ -57,7 +57,7 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
         .eq('owner', first.supabaseUserId)
         .in('id', [...new Set(ids)]),
     );
-    if (!isCertain || !data || !own || !(await isMirrorUserSignedIn())) return;
+    if (!isCertain || !data || !own || !(await isMirrorUserSignedIn())) return false;
     const owned = new Set(own.map(({ id }) => id));
     const reachable = new Set(data.map(({ id }) => id));
     for (const server of servers) {
@@ -81,10 +81,12 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
       if (isLost && !groupsBeingLeft.delete(supabaseLocalServerId)) await notifyAccessLost(server);
       await end;
     }
+    return true;
   } catch (error) {
     console.warn(
       '[checkLostSupabaseLink] Supabase lookup failed for cloud id; skipping unlink for safety:',
       messageOf(error),
     );
+    return false;
   }
 }

@@ -194,6 +194,22 @@ it('syncs server records between members', async () => {
   expect([(await record(mara))?.name, await names()]).toEqual(['Lagoon', [{ server_name: 'Lagoon' }]]);
 });
 
+it('keeps a change of the user when an older answer of the backend arrives later', async () => {
+  const id = await shareAndJoin('estuary');
+  mara.mirror.suspendAllChannels(); // while the user is away, no live change corrects an older row
+  cloud.requests.length = 0;
+  cloud.behave({ route: 'GET /rest/v1/:name', bytesPerSecond: 500, times: 1 });
+  const reading = mara.mirror.fetchSupabaseWithCache({ query: { table: 'multihost_servers' } });
+  await until(() => expect(cloud.requests.map(({ path }) => path)).toContain('/rest/v1/multihost_servers'));
+  await mara.list.updateServerInList('estuary', { jvmArgs: ['-Xmn1G'] });
+  const stored = () => cloud.query('select metadata::text from multihost_servers where id = $1', [id]);
+  await until(async () => expect(JSON.stringify(await stored())).toContain('-Xmn1G'));
+  await reading;
+  await mara.settings.fetchSharedSettings('estuary'); // waits for the comparison
+  expect(await mara.list.getServerRecord('estuary')).toMatchObject({ jvmArgs: ['-Xmn1G'] });
+  mara.mirror.resumeAllSuspendedSubscriptions();
+});
+
 it('moves the jar of a plugin that another member has switched', async () => {
   await shareAndJoin('sandbank');
   const jar = {

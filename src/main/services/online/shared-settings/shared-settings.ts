@@ -92,7 +92,7 @@ export class SharedSettings {
       const status = getCachedServerStatus(id); // the server may have started before the sign-in
       if (status) this.#handleStatus(status);
     }
-    await unlinkLostServers(this.#linked());
+    await this.#unlinkLost(this.#linked());
     // A lost membership removes the row of the world, which unlinks the local server.
     await startRealtimeSubscription({
       subscriptionId: MEMBERSHIPS,
@@ -117,6 +117,12 @@ export class SharedSettings {
 
   #linkedTo = (cloudServerId: unknown): readonly LinkedServer[] =>
     this.#linked().filter(({ supabaseLocalServerId }) => supabaseLocalServerId === cloudServerId);
+
+  /** Repeated after a failure, because the copy of a lost world can be started only without its link. */
+  async #unlinkLost(servers: readonly LinkedServer[]): Promise<void> {
+    if (this.signal.aborted || (await unlinkLostServers(servers))) return;
+    setTimeout(() => void this.#unlinkLost(servers), RETRY_MS).unref();
+  }
 
   /** Subscribes to the rows of all linked servers. Resolves when the rows have been read. */
   async #followRows(): Promise<void> {
@@ -226,7 +232,7 @@ export class SharedSettings {
     const lost = changes.flatMap(({ eventType, old }) =>
       eventType === 'DELETE' ? this.#linkedTo(old?.id) : [],
     );
-    if (lost.length) void unlinkLostServers(lost);
+    if (lost.length) void this.#unlinkLost(lost);
     for (const { new: row } of changes) if (row) this.#showPlayers(String(row.id));
     this.#handleRowChanges('multihost_servers', changes, ({ metadata }) => JSON.stringify(metadata));
   }

@@ -8,7 +8,7 @@ import {
 } from '#shared/rules/prepare-metadata';
 import { editionOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import type { CloudServerRow, MultihostServerRow } from '#shared/types/backend-rows';
+import type { CacheSnapshot, CloudServerRow, MultihostServerRow } from '#shared/types/backend-rows';
 import type { SelectedPlugin, ServerChange, ServerRecord } from '#shared/types/server-record';
 import { followSwitches, withSwitchesOf } from '../../content/installed';
 import { getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
@@ -17,7 +17,7 @@ import { readServerProperties, updateServerProperties } from '../../servers/prop
 import { isTooOldForWorldOf, syncFolder, syncSettings } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
-import { cleanRow, getSupabaseCache, mergeFetchedDataIntoCache } from '../mirror';
+import { fetchSupabaseWithCache, getSupabaseCache, updateTableCache } from '../mirror';
 import { publishServers } from '../server-rows';
 import {
   agreedValues,
@@ -44,14 +44,15 @@ const MAX_ATTEMPTS = 10;
 /** Mods may be large. The next start of the server downloads the missing ones. */
 const CONTENT_TIMEOUT_MS = 10 * 60_000;
 
-async function readRow<Row>(table: string, cloudServerId: string): Promise<Row | undefined> {
-  const client = await backendClient();
-  const read = () => client?.from(table).select('*').eq('id', cloudServerId).maybeSingle();
-  const { data } = (await withSupabaseRetry(async () => read())) ?? {};
-  if (!data) return undefined;
-  const row = cleanRow(table, data);
-  mergeFetchedDataIntoCache(table, [row]);
-  return row as Row;
+/** Reads a row again. Live changes that arrive before the answer are newer, so the mirror has the newest row. */
+async function readRow<Table extends 'servers' | 'multihost_servers'>(
+  table: Table,
+  cloudServerId: string,
+): Promise<CacheSnapshot[Table][number] | undefined> {
+  const filters = [{ column: 'id', operator: 'eq', value: cloudServerId }] as const;
+  const { fetchedEntries } = await fetchSupabaseWithCache({ query: { table, filters } });
+  if (fetchedEntries.length === 0) return undefined;
+  return getSupabaseCache()[table].find(({ id }) => id === cloudServerId);
 }
 
 async function readLocalSettings(
@@ -141,7 +142,7 @@ export async function syncRecord(server: LinkedServer, userId: string): Promise<
   if (row?.owner === userId && changes && !(isEmpty(changes.record) && isEmpty(changes.properties))) {
     // The row may be older than the owner's latest local changes, which must be published first.
     await publishServers();
-    row = await readRow<CloudServerRow>('servers', cloudServerId);
+    row = await readRow('servers', cloudServerId);
     changes = row && (await compareWith(row));
   }
   if (!changes) return;
@@ -178,14 +179,15 @@ async function writeMetadata(row: MultihostServerRow, metadata: readonly string[
       .match({ id: row.id, updated_at: row.updated_at })
       .select('*'),
   );
-  if (data?.length) mergeFetchedDataIntoCache('multihost_servers', data);
-  return Boolean(data?.length);
+  const [written] = data ?? [];
+  if (written) updateTableCache('multihost_servers', 'UPDATE', { new: written });
+  return Boolean(written);
 }
 
 /** Stores a value about a shared world for all members. */
 export async function setMetadataValue(cloudServerId: string, key: string, value: string): Promise<void> {
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
-    const row = await readRow<MultihostServerRow>('multihost_servers', cloudServerId);
+    const row = await readRow('multihost_servers', cloudServerId);
     if (!row) return;
     const metadata = new Map(parseMultihostPrepareMetadata(row.metadata)).set(key, value);
     if (await writeMetadata(row, encodeMultihostPrepareMetadata(metadata))) return;
@@ -243,7 +245,7 @@ export async function syncMetadata(server: LinkedServer): Promise<void> {
         else newValues.delete(key);
       }
       if (!(await writeMetadata(row, encodeMultihostPrepareMetadata(newValues)))) {
-        row = await readRow<MultihostServerRow>('multihost_servers', cloudServerId);
+        row = await readRow('multihost_servers', cloudServerId);
         continue;
       }
       await note.write(

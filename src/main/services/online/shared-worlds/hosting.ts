@@ -1,3 +1,5 @@
+import { abortable, throwIfAborted } from '#node/cancellation';
+import { messageOf } from '#node/errors';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import { getServerListSnapshot, getServerRecord } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
@@ -9,7 +11,7 @@ import { modsNeverUploaded } from '../shared-settings';
 import { removeForeignTunnelKeys, resolveInterruptedMerge } from '../world-files';
 import { isBeingEnded } from './end-without-copy';
 import { isFirstUploadDue } from './note-rules';
-import { followLoader, prepareAlone, setUpCopy } from './preparation';
+import { fetchNewestRecord, followLoader, prepareAlone, setUpCopy } from './preparation';
 import { startAutoCloudBackup, stopAutoCloudBackup } from './regular-uploads';
 import { notifySafetyCopy } from './restore';
 import { isHeldHere, releaseRole } from './role-requests';
@@ -40,8 +42,18 @@ export async function prepareToHost(run: Run, signal: AbortSignal): Promise<void
   if (await hostsForOthers(record)) await removeForeignTunnelKeys(record.serverPath, worldNotes.of(serverId));
   const choice = downloadBeforeStart === undefined ? undefined : downloadBeforeStart ? 'cloud' : 'local';
   const setUp = record.multihostSetupPending ? setUpCopy(onStage) : undefined;
-  const onFetch = () => onStage(stageOf('downloadingShared'));
+  let isFetched = false;
+  const onFetch = () => {
+    isFetched = true;
+    onStage(stageOf('downloadingShared'));
+  };
   await hostedWorldOf(serverId).prepareToHost({ signal, choice, setUp, onFetch });
+  if (isFetched) {
+    await abortable(fetchNewestRecord(copyOf(record)), signal).catch((error) => {
+      throwIfAborted(signal);
+      console.warn('[Shared worlds] The newest settings could not be read:', messageOf(error));
+    });
+  }
   await followLoader(copyOf(record), onStage, signal);
   // Another member may have changed the server's version or mods.
   run.server = (await getServerRecord(serverId)) ?? record;

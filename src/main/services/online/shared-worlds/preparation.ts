@@ -4,7 +4,6 @@ import { messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
 import { checkFolderExists, folderState } from '#node/folders/folder-state';
 import { hasOtherLoader } from '#node/installed-loader';
-import { isStartedByOwnScript } from '#node/launch-file';
 import { exists, makeFolder } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { keyOf, packVersionOf, serverPackOf } from '#shared/rules/installed-content';
@@ -20,6 +19,7 @@ import { checkAndFixJavaPath, javasFor, missingJava } from '../../servers/java';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties } from '../../servers/properties';
 import { followWorldVersion } from '../../servers/running';
+import { fetchSupabaseWithCache } from '../mirror';
 import { fetchSharedSettings, receivedWorldName } from '../shared-settings';
 import {
   type CloudWorld,
@@ -98,15 +98,23 @@ async function recordOf(serverId: string): Promise<StoredServer> {
   return server;
 }
 
+/** Reads the rows of a server, because live changes can arrive later than the files of the same update. */
+export async function fetchNewestRecord({ serverId, cloudServerId }: HostedCopy): Promise<void> {
+  const filters = [{ column: 'id', operator: 'eq', value: cloudServerId }] as const;
+  for (const table of ['servers', 'multihost_servers']) {
+    await fetchSupabaseWithCache({ query: { table, filters } });
+  }
+  await fetchSharedSettings(serverId);
+}
+
 /**
- * Installs the loader of the server's record if the folder has another one, because a member has updated the modpack. A
- * script of the modpack installs its loader itself.
+ * Installs the loader of the server's record if the folder has another one, because a member has updated the modpack. Start
+ * scripts need it too: some note in a shared file that they have installed it.
  */
 export async function followLoader(copy: HostedCopy, onStage: OnStage, signal: AbortSignal): Promise<void> {
   const { required_mods, ...server } = await recordOf(copy.serverId);
   const loader = loaderAmong(server.serverType);
-  if (!loader || (await isStartedByOwnScript(copy.folder))) return;
-  if (!(await hasOtherLoader(copy.folder, loader, server))) return;
+  if (!loader || !(await hasOtherLoader(copy.folder, loader, server))) return;
   const before = await listWorld(copy.folder, copy.isSharedFile, { signal });
   const cloud = await fetchCloudWorld(copy.cloudServerId);
   await prepare(server, onStage, signal); // without the modpack, whose files the members share

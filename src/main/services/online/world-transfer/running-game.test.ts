@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -29,6 +30,18 @@ Object.assign(disk, {
       beforeListing = undefined;
     }
     return readFolder(path, ...more);
+  },
+});
+/** Called once before the file with this ending is copied. */
+let beforeCopy: { readonly ending: string; readonly run: () => void } | undefined;
+const { copyFile } = disk;
+Object.assign(disk, {
+  copyFile: (...args: Parameters<typeof copyFile>) => {
+    if (beforeCopy && String(args[0]).endsWith(beforeCopy.ending)) {
+      beforeCopy.run();
+      beforeCopy = undefined;
+    }
+    return copyFile(...args);
   },
 });
 syncBuiltinESMExports();
@@ -94,6 +107,31 @@ it('uploads a world during play, and later changes with the next upload', async 
   await transfer.uploadWorld(world, { signal, confirmRole });
   expect(uploaded().map((names) => names.includes('world/house.txt'))).toEqual([true, true]);
   expect((await mara.list.getServerRecord('cove'))?.lastUploaded).toMatch(/^20.*\.\d{3}\+00:00$/);
+});
+
+it('deletes a file for all members that disappears while its last change is copied', async () => {
+  const id = await addWorld();
+  const folder = await mara.addServer('dune');
+  const diary = join(folder, 'diary.txt');
+  writeFileSync(diary, 'Monday');
+  await mara.runtime.startExistingServer('dune');
+  const world = {
+    serverId: 'dune',
+    cloudServerId: id,
+    folder,
+    isSharedFile: files.sharedFilesOf({ serverType: 'vanilla' }),
+    note: new files.WorldNotes(mara.folder).of('dune'),
+  };
+  const options = { signal: new AbortController().signal, confirmRole: async () => {} };
+  await transfer.uploadWorld(world, options);
+  writeFileSync(diary, 'Tuesday');
+  beforeCopy = { ending: 'diary.txt', run: () => rmSync(diary) };
+  await transfer.uploadWorld(world, options);
+  expect(beforeCopy).toBeUndefined();
+  await transfer.uploadWorld(world, options);
+  const paths = [...(await transfer.fetchCloudWorld(id)).files.keys()];
+  expect(paths).toContain('eula.txt');
+  expect(paths).not.toContain('diary.txt');
 });
 
 it('repeats the copy when the game saves meanwhile', async () => {

@@ -25,7 +25,7 @@ const storage = new StandIn('storage', {
   'GET /zeros': { body: gzipSync(Buffer.alloc(3_000_000)) },
 });
 const { signal } = new AbortController();
-const SILENCE_MS = 300;
+const SILENCE_MS = 1000;
 const options = { signal, limit: new UnpackLimit() };
 
 beforeAll(() => storage.start());

@@ -105,6 +105,31 @@ interface Capture {
   readonly from: string;
 }
 
+/**
+ * Leaves out changed files that disappeared before they were copied. The cloud's version of them still counts as known, so
+ * that the next upload deletes or replaces it.
+ */
+function withoutLostFiles(
+  { local, plan }: Omit<Capture, 'from'>,
+  copied: ReadonlySet<string>,
+  cloud: CloudWorld,
+): Omit<Capture, 'from'> {
+  if (copied.size === plan.send.size) return { local, plan };
+  const files = new Map(local.files);
+  const send = new Map(plan.send);
+  const same = { ...plan.same };
+  for (const [path, file] of plan.send) {
+    if (copied.has(path)) continue;
+    send.delete(path);
+    files.delete(path);
+    const known = cloud.files.get(path);
+    if (!known) continue;
+    files.set(path, { ...file, ms: known.ms });
+    same[path] = known.ms;
+  }
+  return { local: { ...local, files }, plan: { ...plan, send, same } };
+}
+
 /** Compressed files that are sent together. */
 interface Group {
   readonly files: readonly PackedFile[];
@@ -202,12 +227,7 @@ class Upload {
       if (!paused) return { local, plan, from: folder };
       const from = join(this.workFolder, 'still');
       const copied = new Set(await paused.copy([...plan.send.keys()], from, signal));
-      const isThere = ([path]: readonly [string, unknown]) => copied.has(path) || !plan.send.has(path);
-      return {
-        local: { ...local, files: new Map([...local.files].filter(isThere)) },
-        plan: { ...plan, send: new Map([...plan.send].filter(isThere)) },
-        from,
-      };
+      return { ...withoutLostFiles({ local, plan }, copied, cloud), from };
     });
   }
 

@@ -88,6 +88,7 @@ export async function performBackup(
         type,
         maxBackupsToKeep: other ? Number.MAX_SAFE_INTEGER : limit, // the older ones may belong to the other server
         backupsRoot: folder,
+        isFolderShared: other !== undefined,
         content: {
           ...{ required_mods, selectedPlugins, vezorivariveContentEnabled },
           ...{ serverType, loaderType, loaderVersion, version },

@@ -192,6 +192,13 @@ it('deletes no old backups in a folder that another server uses too', async () =
     problem: { code: 'backupFolderShared', values: { folder: backupPath, server: 'earlier' } },
   });
   expect(readdirSync(backupPath)).toEqual([...old, expect.stringMatching(/automatic/)]);
+  // The other server may be writing this archive.
+  const unfinished = 'temp-backup-1-automatic.zip';
+  putFiles(backupPath, { [unfinished]: '' });
+  const service = await setup.services.getOrSpawnMcConnectionForServerId('joined');
+  const request = { type: 'automatic', backupsRoot: backupPath, isFolderShared: true } as const;
+  await setup.services.askService(service, 'POST /backups', { body: request });
+  expect(readdirSync(backupPath)).toContain(unfinished);
 
   expect(await setup.list.removeServerByIdMain('earlier')).toMatchObject({
     leftFolders: [`${backupPath}/`],
@@ -278,6 +285,14 @@ it('refuses other operations on a server during a restore, with the reason', asy
   expect(JSON.parse(String(backup))).toMatchObject({ skipped: true, failure });
   expect(start).toMatchObject({ success: false, failure });
   expect(await restoring).toMatchObject({ success: true });
+});
+
+it('restores nothing while mods are being installed, which the restore would cut off', async () => {
+  put(await setup.addServer('growing'), 'house.txt', 'built');
+  const { path } = JSON.parse(String(await ask('create-backup', 'growing')));
+  const restore = () => ask('restore-backup', path, 'growing');
+  expect(await setup.list.withInstallation('growing', restore)).toContain('are being installed in growing');
+  expect(await restore()).toMatchObject({ success: true });
 });
 
 it('cancels a restore and keeps the content of the server', async () => {

@@ -19,6 +19,7 @@ import {
 } from '../control-service';
 import {
   checkFolderNotLocked,
+  checkGetsNoContent,
   checkServerFolder,
   getServerListSnapshot,
   inFolderWorkQueue,
@@ -128,6 +129,7 @@ export async function restoreBackup(
 /** Finds out whether the restore is possible, before the server stops for it. */
 export async function checkBackup({ server, request, signal }: Restore): Promise<void> {
   checkFolderNotLocked(server);
+  checkGetsNoContent(server);
   // Only a deleted folder is made anew, because a missing one may lie on a disconnected drive.
   if ((await folderState(server.serverPath ?? '', WAKE_MS)) !== 'deleted') await checkServerFolder(server);
   if (isBackupUnderWay(server.id)) throw new FailureError('serverBeingBackedUp', { server: server.name });
@@ -188,6 +190,7 @@ export async function restoreFiles(restore: Restore): Promise<void> {
   };
   const whileStopped = async () => {
     if (isServerActive(server.id)) throw new FailureError('serverMustStop', { server: server.name });
+    checkGetsNoContent(server); // may have begun while the server was stopping
     await inFolderWorkQueue(server, replaceFolder, 'restore');
   };
   await withFolderLock(server, whileStopped, 'serverBeingRestored');

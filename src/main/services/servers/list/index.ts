@@ -30,10 +30,12 @@ export {
 export {
   checkFolderNotLocked,
   checkFolderTakesChanges,
+  checkGetsNoContent,
   checkServerFolder,
   inFolderWorkQueue,
   isBackupUnderWay,
   isFolderWorkUnderWay,
+  isGettingContent,
   isServerFolderLocked,
   pauseBackups,
   type ServerRuntime,

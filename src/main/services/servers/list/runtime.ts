@@ -132,6 +132,15 @@ export async function withInstallation<Value>(serverId: string, work: () => Prom
   }
 }
 
+/** Whether mods or plugins are being installed in a server; without an id, in any server. */
+export const isGettingContent = (serverId?: string): boolean =>
+  serverId === undefined ? installations.size > 0 : installations.has(serverId);
+
+/** Throws while mods or plugins are being installed in a server. */
+export function checkGetsNoContent({ id, name }: Pick<StoredServer, 'id' | 'name'>): void {
+  if (isGettingContent(id)) throw new FailureError('serverGetsContent', { server: name });
+}
+
 /** Locks the folder of a server while `work` runs. */
 export async function withFolderLock<Value>(
   server: StoredServer,
@@ -177,9 +186,7 @@ export const withIdleFolderLock = <Value>(
     if (runtime.isServerActive(server.id) || (await hasGame(server))) {
       throw new FailureError('serverMustStop', { server: server.name });
     }
-    if (installations.has(server.id)) {
-      throw new FailureError('serverGetsContent', { server: server.name });
-    }
+    checkGetsNoContent(server);
     if (server.serverPath) await checkWorldsAreFree(server.serverPath);
     return inFolderWorkQueue(server, work, change);
   });

@@ -6,6 +6,7 @@ export const esAccountFailures: Translated<typeof ACCOUNT_FAILURES> = {
   emailMissing: 'Falta el correo electrónico',
   signInCodeIncomplete: 'Introduce el código de 6 cifras de tu correo',
   signInCodeWrong: 'Código inválido o expirado',
+  signInMailJustSent: 'Te acabamos de enviar un correo. Podrás pedir otro dentro de un minuto.',
   signInWithoutSession: 'El servicio de cuentas no ha iniciado tu sesión. Inténtalo de nuevo.',
   signInLinkMissing: 'Falta el enlace',
   signInLinkEmpty: 'El enlace no sirve para iniciar sesión. Pide uno nuevo.',

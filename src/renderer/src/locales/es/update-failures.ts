@@ -16,4 +16,6 @@ export const esUpdateFailures: Translated<typeof UPDATE_FAILURES> = {
     'La versión {{version}} no funciona en este ordenador, así que se mantiene la actual. {{detail}}',
   updateEndedAtStart:
     'La versión {{version}} se cerró al iniciarla en este ordenador, así que se mantiene la actual.',
+  updateNotInstalled:
+    'La versión {{version}} no se pudo instalar, así que se mantiene la actual. Puede que el disco esté lleno o que otro programa usara sus archivos. Para volver a intentarlo, busca actualizaciones en la configuración.',
 };

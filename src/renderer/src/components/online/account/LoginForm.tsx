@@ -4,6 +4,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import { failureText, longTextOptions, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
+import { failureIn } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { CodeField } from '../../ui/CodeField';
@@ -56,7 +57,12 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
     }
   };
   const mail = (work: Work, address: string) =>
-    run(work, () => host().ipc.invoke(IPC_CHANNELS.AUTH_SEND_MAGIC_LINK, { email: address }));
+    run(work, async () => {
+      const answer = await host().ipc.invoke(IPC_CHANNELS.AUTH_SEND_MAGIC_LINK, { email: address });
+      // The code in that e-mail is valid, for example if the first answer was lost.
+      const isSent = !answer.success && failureIn(answer).code === 'signInMailJustSent';
+      return work === 'send' && isSent ? { success: true } : answer;
+    });
 
   const send = async () => {
     const address = email.trim();
@@ -64,8 +70,9 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
     if (await mail('send', address)) onMailedToChange(address);
   };
   const resend = async (address: string) => {
-    if (await mail('resend', address))
-      toast.success(t('auth.emailSent'), { description: t('auth.checkEmailDesc', { email: address }) });
+    if (!(await mail('resend', address))) return;
+    onMailedToChange(address);
+    toast.success(t('auth.emailSent'), { description: t('auth.checkEmailDesc', { email: address }) });
   };
   const verify = async (address: string) => {
     if (code.length < CODE_LENGTH) return;

@@ -3,6 +3,7 @@ import { useMemo, useState } from 'react';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useBusy } from '../../../hooks/useBusy';
+import { useDialogWork } from '../../../hooks/useDialogWork';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
@@ -36,6 +37,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   const serverIds = { cloudServerId, serverId: server.id };
 
   const close = () => setOpen(undefined);
+  const creation = useDialogWork({ open: open === 'name', onClose: close });
   const askName = (next: Partial<EntryChoice> = {}) => {
     setChoice({ cloudOnly: false, whileRunning: false, ...next });
     setOpen('name');
@@ -71,7 +73,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
         </div>
         <ButtonWithReason
           variant="soft"
-          loading={isBusy}
+          loading={isBusy || creation.isBusy}
           reason={obstacle && t(obstacle)}
           onClick={() => void begin()}
         >
@@ -96,7 +98,13 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
         onUpload={() => void upload()}
         onBackupCloudState={() => askName({ cloudOnly: true })}
       />
-      <NameBackupDialog open={open === 'name'} onOpenChange={close} serverIds={serverIds} choice={choice} />
+      <NameBackupDialog
+        open={open === 'name'}
+        onOpenChange={close}
+        serverIds={serverIds}
+        choice={choice}
+        creation={creation}
+      />
       {selected && (
         <>
           <RestoreBackupDialog

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import { useDialogWork } from '../../../hooks/useDialogWork';
+import type { useDialogWork } from '../../../hooks/useDialogWork';
 import { useOnOpen } from '../../../hooks/useOnOpen';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -19,12 +19,14 @@ interface Props {
   readonly serverIds: SharedServerIds;
   /** What the backup will contain. */
   readonly choice: EntryChoice;
+  /** Continues when the dialog is closed. */
+  readonly creation: ReturnType<typeof useDialogWork>;
 }
 
-export function NameBackupDialog({ open, onOpenChange, serverIds, choice }: Props) {
+export function NameBackupDialog({ open, onOpenChange, serverIds, choice, creation }: Props) {
   const { t } = useTranslation('dashboard');
   const [name, setName] = useState(DEFAULT_ENTRY_NAME);
-  const { isBusy: isCreating, during, close } = useDialogWork({ open, onClose: () => onOpenChange(false) });
+  const { isBusy: isCreating, during, close } = creation;
   useOnOpen(open, () => setName(DEFAULT_ENTRY_NAME));
   const create = async () => {
     if (isCreating) return;

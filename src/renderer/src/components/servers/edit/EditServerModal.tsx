@@ -5,6 +5,7 @@ import { isServerNameDuplicate, normalizeServerName } from '#shared/rules/server
 import type { ServerRecord } from '#shared/types/server-record';
 import { useServerInfo, useServerProperty } from '../../../hooks/server-hooks';
 import { useBusy } from '../../../hooks/useBusy';
+import { useUnsavedChanges } from '../../../hooks/useUnsavedChanges';
 import { ICON_SIZE, loadPicture, toIcon } from '../../../lib/icon-pictures';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -63,6 +64,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
   const name = typed === undefined ? undefined : normalizeServerName(typed);
   const nameError = useNameError(name, server.id);
   const shown = { ...server, name: name || server.name, icon: icon?.source ?? server.icon };
+  useUnsavedChanges(open && (typed !== undefined || icon !== undefined));
 
   const takePicture = async (file: File) => {
     const refuse = () =>

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react';
 import { formatMotdWithVariables } from '#shared/rules/motd';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useUnsavedChanges } from '../../../hooks/useUnsavedChanges';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -91,6 +92,7 @@ function Editor({ server, maxPlayers, initialMotd, onChange }: EditorProps) {
     onChange(initialMotd);
     return initialMotd;
   });
+  useUnsavedChanges(motd !== initialMotd);
   const { name: serverName, serverType } = server;
   return (
     <div className="flex flex-col gap-4">

@@ -84,7 +84,7 @@ export const shell = {
     directDisabledNotice:
       'Automatic background updates are currently disabled. Click below to download and install this update now.',
     failedHereNotice:
-      'This version did not start on this computer, so the installed one stays. You can download it and try it again.',
+      'This version could not be installed or started on this computer, so the present one stays. You can download it and try it again.',
     tryAgain: 'Try This Version Again',
     dismissRemindLater: 'Dismiss / Remind Later',
     downloadMacInstaller: 'Download macOS Installer',

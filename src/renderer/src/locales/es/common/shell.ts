@@ -88,7 +88,7 @@ export const shell: Translated<typeof english> = {
     directDisabledNotice:
       'Las actualizaciones automáticas en segundo plano están desactivadas actualmente. Haz clic abajo para descargar e instalar esta actualización ahora.',
     failedHereNotice:
-      'Esta versión no se inició en este ordenador, así que se mantiene la instalada. Puedes descargarla y probarla otra vez.',
+      'Esta versión no se pudo instalar o iniciar en este ordenador, así que se mantiene la actual. Puedes descargarla y probarla otra vez.',
     tryAgain: 'Probar esta versión otra vez',
     dismissRemindLater: 'Descartar / Recordar más tarde',
     downloadMacInstaller: 'Descargar el instalador para macOS',
