@@ -4,7 +4,7 @@ const common = {
   testTimeout: 30_000,
   hookTimeout: 60_000,
   expect: { poll: { timeout: 10_000 } }, // on a busy machine, many things take longer than a second
-  setupFiles: ['src/node/testing/wait-limit.ts'],
+  setupFiles: ['src/node/testing/waiting.ts'],
 };
 
 /** Tests of pure rules and of the window's logic. */
