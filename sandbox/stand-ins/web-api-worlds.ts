@@ -4,6 +4,7 @@ import { readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
+import { KeyedQueue } from '#node/serial-queue';
 import type { HostedBackend } from '../backend';
 import type { Reply } from '../reply';
 import type { Routes, SeenRequest } from '../stand-in';
@@ -94,6 +95,8 @@ export function worldRoutes(
     return left > 0 && query.get('signature') === expected ? key : { status: 403, body: 'AccessDenied' };
   };
 
+  const recordings = new KeyedQueue();
+
   /** Accepts only requests of members of the world that the body names. */
   const forMember = <Name extends keyof Bodies>(
     name: Name,
@@ -128,35 +131,38 @@ export function worldRoutes(
       }));
       return { json: { uploads } };
     }),
-    ...forMember('postsign-upload', async (serverId, body, _request, userId) => {
-      const { timestamp, folder_hash, uploaded_files, deleted_files } = body;
-      if (!isBatchTime(timestamp)) return refuse(400, 'Invalid timestamp');
-      const [recorded] = await cloud.queryAsService(
-        'select from files where server_id = $1 and last_uploaded = $2 limit 1',
-        [serverId, timestamp],
-      );
-      if (!recorded) {
-        const keys = uploaded_files.map(({ filename }) => `${serverId}/${timestamp}/${filename}.gz`);
-        await Promise.all(keys.map((key) => storage.move(waitingKey(userId, key), key)));
-      }
-      const uploaded = await Promise.all(
-        uploaded_files.map(async ({ filename }) => ({
-          file_name: filename,
-          size: await storage.sizeOf(`${serverId}/${timestamp}/${filename}.gz`),
-        })),
-      );
-      const missing = uploaded.find(({ size }) => size === undefined);
-      if (missing) return refuse(409, `${missing.file_name} has not been uploaded`);
-      await cloud.queryAsService('select record_upload($1, $2, $3, $4, $5, $6)', [
-        serverId,
-        timestamp,
-        folder_hash,
-        JSON.stringify(uploaded),
-        deleted_files.map(({ relative_path }) => relative_path),
-        userId,
-      ]);
-      return { json: { success: true } };
-    }),
+    // One upload of a world after another: a slow one must not replace files of a version that is recorded meanwhile.
+    ...forMember('postsign-upload', (serverId, body, _request, userId) =>
+      recordings.run(serverId, async () => {
+        const { timestamp, folder_hash, uploaded_files, deleted_files } = body;
+        if (!isBatchTime(timestamp)) return refuse(400, 'Invalid timestamp');
+        const [recorded] = await cloud.queryAsService(
+          'select from files where server_id = $1 and last_uploaded = $2 limit 1',
+          [serverId, timestamp],
+        );
+        if (!recorded) {
+          const keys = uploaded_files.map(({ filename }) => `${serverId}/${timestamp}/${filename}.gz`);
+          await Promise.all(keys.map((key) => storage.move(waitingKey(userId, key), key)));
+        }
+        const uploaded = await Promise.all(
+          uploaded_files.map(async ({ filename }) => ({
+            file_name: filename,
+            size: await storage.sizeOf(`${serverId}/${timestamp}/${filename}.gz`),
+          })),
+        );
+        const missing = uploaded.find(({ size }) => size === undefined);
+        if (missing) return refuse(409, `${missing.file_name} has not been uploaded`);
+        await cloud.queryAsService('select record_upload($1, $2, $3, $4, $5, $6)', [
+          serverId,
+          timestamp,
+          folder_hash,
+          JSON.stringify(uploaded),
+          deleted_files.map(({ relative_path }) => relative_path),
+          userId,
+        ]);
+        return { json: { success: true } };
+      }),
+    ),
     ...forMember('presign-download', async (serverId, { keys, expiresInSeconds }) => {
       if (!keys.every((key) => key.startsWith(`${serverId}/`))) return refuse(403, 'Not of this server');
       const found = await Promise.all(keys.map((key) => storage.sizeOf(key)));

@@ -463,12 +463,15 @@ declare
   is_full boolean;
 begin
   execute format('
+    with changed as materialized (select distinct server_id from added),
+    owners as materialized (select distinct owner from changed join public.servers on id = server_id)
     select exists (
-      select from public.%1$I where server_id in (select server_id from added) group by server_id having count(*) > 20000
+      select from changed
+      where (select count(*) from public.%1$I list where list.server_id = changed.server_id) > 20000
     ) or exists (
-      select from public.%1$I join public.servers on id = server_id
-      where owner in (select owner from added join public.servers on id = server_id)
-      group by owner having count(*) > 100000
+      select from owners where (
+        select count(*) from public.servers join public.%1$I on server_id = id where servers.owner = owners.owner
+      ) > 100000
     )', tg_table_name
   ) into is_full;
   if is_full then

@@ -19,16 +19,15 @@ it('replaces a player in a list that is full', async ({ onTestFinished }) => {
     [OWNER],
   );
   const id = server?.id ?? '';
+  await cloud.query(`insert into server_banlist values ($1, 'Tom', '1')`, [id]);
+  const rows = await StoredRows.read(client, OWNER);
   await cloud.query(
-    `insert into server_banlist select $1, 'Griefer' || number, 'id' from generate_series(1, 20000) number`,
+    `insert into server_banlist select $1, 'Player ' || number, '2' from generate_series(2, 20000) number`,
     [id],
   );
-  const rows = await StoredRows.read(client, OWNER);
-  const players = new Map(Array.from({ length: 20_000 }, (_, index) => [`Griefer${index + 2}`, 'id']));
-  await rows.updateList('server_banlist', id, players);
-  const [list] = await cloud.query(
-    `select count(*)::int as players, min(minecraft_username) filter (where minecraft_username = 'Griefer1') as removed,
-      max(minecraft_username) filter (where minecraft_username = 'Griefer20001') as added from server_banlist`,
+  await rows.updateList('server_banlist', id, new Map([['Ann', '3']]));
+  const names = await cloud.query(
+    `select minecraft_username as name from server_banlist where minecraft_id <> '2'`,
   );
-  expect(list).toEqual({ players: 20_000, removed: null, added: 'Griefer20001' });
+  expect(names).toEqual([{ name: 'Ann' }]);
 });

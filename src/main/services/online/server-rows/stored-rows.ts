@@ -112,7 +112,7 @@ export class StoredRows {
     const isFull = await add().then(
       () => false,
       (error) => {
-        if (isWrittenForUsers(error) && removed.length < 0) return true;
+        if (isWrittenForUsers(error) && removed.length) return true;
         throw error;
       },
     );
