@@ -218,7 +218,9 @@ onUnix.concurrent.for([
     else await service.post('/command', { command: end });
     expect(await watch.until('offline')).toMatchObject({ exitCode });
     expect(performance.now() - endedAt).toBeLessThan(20_000);
-    if (end === 'stop') expect(await read('logs/latest.log')).toContain('All dimensions are saved');
+    // On a busy machine, a game that the script starts again may already have a new log.
+    const output = [...watch.lines, await read('logs/latest.log')].join('\n');
+    if (end === 'stop') expect(output).toContain('All dimensions are saved');
     expect(watch.lines.filter((line) => line.includes('Done ('))).toHaveLength(1);
     expect(await gameRunningIn(folder)).toBeUndefined();
   },
