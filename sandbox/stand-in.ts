@@ -11,6 +11,7 @@ import type { Duplex } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { gunzipSync, inflateSync } from 'node:zlib';
+import { abortable } from '#node/cancellation';
 import type { ServiceAddresses } from '#shared/settings/services';
 import { freePort } from './free-port';
 import { type Disturbance, type Reply, sendReply } from './reply';
@@ -33,6 +34,8 @@ export type Routes = Readonly<Record<string, Answer>>;
 export interface Behaviour extends Disturbance {
   /** Delays each answer. */
   readonly delayMs?: number;
+  /** Delays each answer until this settles. */
+  readonly until?: Promise<unknown>;
   /** Answers with this status, or closes the connection without an answer. */
   readonly refuse?: number | 'connection';
   /** Headers of the refusal. */
@@ -169,6 +172,7 @@ export class StandIn {
       const route = this.#routes.find(({ pattern }) => pattern.test(asked));
       const behaviour = this.#behaviourFor(route?.name);
       if (behaviour.delayMs) await sleep(behaviour.delayMs, undefined, { signal: gone.signal });
+      if (behaviour.until) await abortable(behaviour.until, gone.signal);
       if (behaviour.refuse === 'connection') {
         response.destroy();
         return;

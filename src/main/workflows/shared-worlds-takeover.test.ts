@@ -30,19 +30,21 @@ const moveRole = (id: string, install: string | null) =>
     [id, install, userIdOf(MARA)],
   );
 
-/** Delays the answers of a route. The returned function waits for the first request and then ends the delay. */
-async function delayAnswers(
-  standIn: typeof cloud | typeof web,
-  route: string,
-  delayMs: number,
-  path: string,
-) {
+/** Holds back the answers of a route until `release` is called. `reached` resolves at the first request. */
+function holdAnswers(standIn: typeof cloud | typeof web, route: string, path: string) {
   const before = standIn.requests.length;
-  standIn.behave({ route, delayMs });
-  return async () => {
-    const isAsked = () => standIn.requests.slice(before).some((request) => request.path.includes(path));
-    await vi.waitFor(() => expect(isAsked()).toBe(true), { timeout: 20_000 });
-    standIn.behave();
+  let answerAll = () => {};
+  const isReleased = new Promise<void>((resolve) => {
+    answerAll = resolve;
+  });
+  standIn.behave({ route, until: isReleased });
+  const isAsked = () => standIn.requests.slice(before).some((request) => request.path.includes(path));
+  return {
+    reached: () => vi.waitFor(() => expect(isAsked()).toBe(true), { timeout: 20_000 }),
+    release: () => {
+      standIn.behave();
+      answerAll();
+    },
   };
 }
 
@@ -62,12 +64,13 @@ async function keepBackup(mara: Host, id: string) {
 it('only the current host can delete the world from the cloud, after downloading the newest version', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   await play(ilja, serverId, 'an evening of Ilja');
-  const reached = await delayAnswers(web, 'GET /objects/*', 12_000, '/objects/');
+  const files = holdAnswers(web, 'GET /objects/*', '/objects/');
   const answer = unlink(mara, id);
-  await reached();
+  await files.reached();
   await moveRole(id, null);
   await play(ilja, serverId, 'the last evening of Ilja');
   expect(await ilja.list.removeServerByIdMain(serverId)).toEqual(works);
+  files.release();
   expect(await answer).toEqual(works);
   expect(await worldOf(id)).toBeUndefined();
   expect(read(mara)).toBe('the last evening of Ilja');
@@ -120,20 +123,22 @@ it('a computer that has lost the host role can neither restore a backup nor star
   await mara.settled();
   await play(ilja, serverId, 'an evening of Ilja');
   const before = await worldOf(id);
-  const kept = await delayAnswers(cloud, 'POST /rest/v1/rpc/:name', 3000, 'create_backup');
+  const backup = holdAnswers(cloud, 'POST /rest/v1/rpc/:name', 'create_backup');
   const restored = mara.ask('RESTORE_BACKUP_ENTRY', entry);
-  await kept();
+  await backup.reached();
   await moveRole(id, 'laptop');
+  backup.release();
   expect(await restored).toMatchObject(fails('hostedElsewhere'));
   expect((await worldOf(id))?.last).toEqual(before?.last);
   expect(readdirSync(mara.folder).filter((name) => name.includes('pre_cloud_restore'))).toEqual([]);
 
   await moveRole(id, null);
-  const fetched = await delayAnswers(web, 'GET /objects/*', 3000, '/objects/');
+  const files = holdAnswers(web, 'GET /objects/*', '/objects/');
   const started = mara.start('cove');
-  await fetched();
+  await files.reached();
   await moveRole(id, 'laptop');
   const clock = setClock(60_000);
+  files.release();
   expect(await started).toMatchObject(fails('hostedElsewhere'));
   clock.mockRestore();
   await moveRole(id, null);
@@ -146,10 +151,12 @@ it('a running restore ends before the group is deleted, and two requests delete 
   const entry = await keepBackup(mara, id);
   await mara.settled();
   await play(ilja, serverId, 'an evening of Ilja');
-  const asked = await delayAnswers(web, 'POST /api/cloud/rollback-server', 2000, 'rollback-server');
+  const rollBack = holdAnswers(web, 'POST /api/cloud/rollback-server', 'rollback-server');
   const restored = mara.ask<{ readonly preRestoreSafetyPath: string }>('RESTORE_BACKUP_ENTRY', entry);
-  await asked();
-  expect(await Promise.all([unlink(mara, id), unlink(mara, id)])).toEqual([works, works]);
+  await rollBack.reached();
+  const endings = Promise.all([unlink(mara, id), unlink(mara, id)]);
+  rollBack.release();
+  expect(await endings).toEqual([works, works]);
   expect(await restored).toMatchObject(works);
   expect(read(mara)).toBe('the first evening');
   expect(await worldOf(id)).toBeUndefined();
