@@ -1,7 +1,15 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readGameText } from '#node/game-text';
-import { findLoaderFile, LOADERS, type LoaderOfScript, readVariables } from '#shared/rules/loader-of-scripts';
+import {
+  findLoaderFile,
+  LOADERS,
+  LONGEST_SCRIPT,
+  type LoaderOfScript,
+  readScripts,
+  scriptsAmong,
+  withoutBlanks,
+} from '#shared/rules/loader-of-scripts';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { identityOf, type PackManifest } from './curseforge-manifest';
 import { readPackManifest } from './curseforge-pack';
@@ -20,22 +28,15 @@ export function loaderVersionOf(
   return ids.find((id) => id.startsWith(`${loader}-`))?.slice(loader.length + 1);
 }
 
-const withoutBlanks = (loader: LoaderOfScript): LoaderOfScript =>
-  Object.fromEntries(Object.entries(loader).filter(([, value]) => value));
-
-/** Longer scripts contain an archive. */
-const LONGEST_SCRIPT = 256 * 1024;
-
-/** What the start scripts run. Their settings in `variables.txt` come last, because they count most. */
-async function readScripts(root: string): Promise<LoaderOfScript> {
-  const names = (await readdir(root)).filter((name) => /\.(?:sh|bat|ps1)$|^variables\.txt$/i.test(name));
-  const isSettings = (name: string) => Number(/\.txt$/i.test(name));
-  let loader: LoaderOfScript = {};
-  for (const name of names.sort((one, other) => isSettings(one) - isSettings(other))) {
-    if ((await stat(join(root, name))).size > LONGEST_SCRIPT) continue;
-    loader = { ...loader, ...withoutBlanks(readVariables(await readGameText(join(root, name)))) };
+/** What the start scripts of an unpacked pack run. */
+async function readTopScripts(root: string): Promise<LoaderOfScript> {
+  const texts: string[] = [];
+  for (const name of scriptsAmong(await readdir(root))) {
+    const path = join(root, name);
+    const stats = await stat(path);
+    if (stats.isFile() && stats.size <= LONGEST_SCRIPT) texts.push(await readGameText(path));
   }
-  return loader;
+  return readScripts(texts);
 }
 
 /** The game and the loader that an unpacked pack names. The version of Forge begins with that of the game. */
@@ -51,7 +52,7 @@ export async function findPackProgram(root: string, dependencies: PackDependenci
       loader: listed,
       loaderVersion: loaderVersionOf(listed, dependencies, manifest),
     }),
-    ...(await readScripts(root)),
+    ...(await readTopScripts(root)),
   };
   const { loader, loaderVersion, minecraftVersion } = program;
   if (loader !== 'forge' || !loaderVersion || loaderVersion.includes('-')) return program;

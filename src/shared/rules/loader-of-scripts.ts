@@ -4,6 +4,9 @@ import { loaderAmong, SERVER_KINDS } from './server-kinds';
 
 /* Finds out which loader the start scripts of a modpack install and run. */
 
+/** Longer scripts contain an archive. */
+export const LONGEST_SCRIPT = 256 * 1024;
+
 export type LoaderOfScript = Pick<PackAnalysis, 'minecraftVersion' | 'loader' | 'loaderVersion'>;
 
 /** In this order, because "neoforge" contains "forge". */
@@ -57,3 +60,21 @@ export function readVariables(content: string): LoaderOfScript {
     loaderVersion: withoutGame ?? version,
   };
 }
+
+/** How clearly a file says what the pack runs. */
+const clarityOf = (name: string): number =>
+  Number(/start|run/i.test(name)) + 2 * Number(/variables\.txt$/i.test(name));
+
+/** The start scripts among the names of a pack's top files, and their settings. The clearest file comes last. */
+export const scriptsAmong = (names: readonly string[]): readonly string[] =>
+  names
+    .filter((name) => /\.(?:sh|bat|ps1|ya?ml)$|variables\.txt$/i.test(name))
+    .toSorted((one, other) => clarityOf(one) - clarityOf(other));
+
+/** Without the details that are missing or blank, so that they replace none. */
+export const withoutBlanks = <Details extends object>(details: Details): Partial<Details> =>
+  Object.fromEntries(Object.entries(details).filter(([, value]) => value)) as Partial<Details>;
+
+/** What several scripts run. The later ones count more. */
+export const readScripts = (texts: readonly string[]): LoaderOfScript =>
+  Object.assign({}, ...texts.map((text) => withoutBlanks(readVariables(text))));

@@ -1,6 +1,14 @@
 import { FailureError } from '#node/failure';
 import type { ZipReader } from '#node/zip-reader';
-import { findLoaderFile, LOADERS, readVariables } from '#shared/rules/loader-of-scripts';
+import {
+  findLoaderFile,
+  LOADERS,
+  LONGEST_SCRIPT,
+  type LoaderOfScript,
+  readScripts,
+  scriptsAmong,
+  withoutBlanks,
+} from '#shared/rules/loader-of-scripts';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { PackAnalysis } from '#shared/types/contract/content/packs';
 import { type Segments, segmentsOf, withoutWrappers } from './wrapper-folders';
@@ -88,9 +96,6 @@ export function readManifest(content: string): Partial<PackAnalysis> {
   };
 }
 
-const withoutBlanks = (analysis: Partial<PackAnalysis>): Partial<PackAnalysis> =>
-  Object.fromEntries(Object.entries(analysis).filter(([, value]) => value !== undefined));
-
 /** Reads the file with this name that is nearest to the root of the archive. */
 async function readHighest(zip: ZipReader, name: string): Promise<string | undefined> {
   const [entry] = zip.entries
@@ -99,23 +104,21 @@ async function readHighest(zip: ZipReader, name: string): Promise<string | undef
   return entry && (await zip.read(entry)).toString();
 }
 
-/** Longer scripts contain an archive. */
-const LONGEST_SCRIPT = 256 * 1024;
-
-/** What the start scripts beside the mods run, and their settings. The clearest file comes last. */
-async function readScripts(zip: ZipReader, wrappers: number): Promise<Partial<PackAnalysis>> {
-  const files = zip.entries.filter(({ path, isFolder, size }) => {
-    const isTop = segmentsOf(path).length === wrappers + 1;
-    const isScript = /\.(?:sh|bat|ps1|ya?ml)$|variables\.txt$/i.test(path);
-    return isTop && isScript && !isFolder && size <= LONGEST_SCRIPT;
-  });
-  const rankOf = ({ path }: { readonly path: string }) =>
-    Number(/start|run/i.test(path)) + 2 * Number(/variables\.txt$/i.test(path));
-  let analysis: Partial<PackAnalysis> = {};
-  for (const entry of files.toSorted((a, b) => rankOf(a) - rankOf(b))) {
-    analysis = { ...analysis, ...withoutBlanks(readVariables((await zip.read(entry)).toString())) };
+/** What the start scripts beside the mods run. */
+async function readTopScripts(zip: ZipReader, wrappers: number): Promise<LoaderOfScript> {
+  const topFiles = new Map(
+    zip.entries
+      .filter(({ isFolder, size }) => !isFolder && size <= LONGEST_SCRIPT)
+      .map((entry) => [segmentsOf(entry.path), entry] as const)
+      .filter(([path]) => path.length === wrappers + 1)
+      .map(([path, entry]) => [path.at(-1) ?? '', entry]),
+  );
+  const texts: string[] = [];
+  for (const name of scriptsAmong([...topFiles.keys()])) {
+    const entry = topFiles.get(name);
+    if (entry) texts.push((await zip.read(entry)).toString());
   }
-  return analysis;
+  return readScripts(texts);
 }
 
 /** Reads the details of a server pack. Throws for other archives. */
@@ -129,6 +132,6 @@ export async function analyzeServerPack(zip: ZipReader): Promise<PackAnalysis> {
   } catch {
     // Many manifests are invalid.
   }
-  const scripts = await readScripts(zip, withoutWrappers(paths).wrappers);
+  const scripts = await readTopScripts(zip, withoutWrappers(paths).wrappers);
   return { ...guess, ...withoutBlanks(manifest), ...scripts };
 }
