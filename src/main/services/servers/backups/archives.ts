@@ -90,8 +90,13 @@ export async function performBackup(
         backupsRoot: folder,
         isFolderShared: other !== undefined,
         content: {
-          ...{ required_mods, selectedPlugins, vezorivariveContentEnabled },
-          ...{ serverType, loaderType, loaderVersion, version },
+          required_mods,
+          selectedPlugins,
+          vezorivariveContentEnabled,
+          serverType,
+          loaderType,
+          loaderVersion,
+          version,
         },
       },
     });

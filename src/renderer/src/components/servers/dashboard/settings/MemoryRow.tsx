@@ -1,4 +1,4 @@
-import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useSystemInfo } from '../../../../stores/usePerformanceSettingsStore';
 import { SettingRow } from '../../../ui/SettingRow';
@@ -12,7 +12,7 @@ export function MemoryRow() {
   const { value: ram, changed, change } = useRecordSetting('ram');
   const systemInfo = useSystemInfo();
   const type = server.serverType ?? 'vanilla';
-  const isModded = SERVER_KINDS[type].content === 'mods';
+  const isModded = serverKindOf(type)?.content === 'mods';
   const assessment = assessRam(ram, { serverType: type, isModpack: server.isModpack, isModded }, systemInfo);
   return (
     <SettingRow

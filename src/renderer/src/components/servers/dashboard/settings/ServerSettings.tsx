@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { editionOf, SERVER_KINDS } from '#shared/rules/server-kinds';
+import { editionOf, serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { showSettingsSaved } from '../../../../hooks/show-settings-saved';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
@@ -157,7 +157,7 @@ export function ServerSettings({ server }: TabProps) {
                 <PerformanceCard id="settings-performance" className={cx(RIGHT, 'order-2')} />
               )}
               {edition === 'java' && <StartupCard id="settings-startup" className={cx(RIGHT, 'order-4')} />}
-              {serverType && SERVER_KINDS[serverType].isOneJar && (
+              {serverType && serverKindOf(serverType)?.isOneJar && (
                 <VersionCard id="settings-version" serverType={serverType} className={cx(RIGHT, 'order-5')} />
               )}
               <DeleteServerCard className={cx(RIGHT, 'order-7')} />

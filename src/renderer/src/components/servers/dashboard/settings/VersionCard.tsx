@@ -1,5 +1,5 @@
 import { PackageCheck } from 'lucide-react';
-import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerType } from '#shared/types/server-record';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { SettingRow } from '../../../ui/SettingRow';
@@ -37,7 +37,7 @@ export function VersionCard({ serverType, ...props }: Props) {
       <SettingRow
         label={t('version.selectNewVersion')}
         explanation={t(
-          SERVER_KINDS[serverType].hasBuilds
+          serverKindOf(serverType)?.hasBuilds
             ? 'version.selectNewVersionPaper'
             : 'version.selectNewVersionVanilla',
         )}

@@ -2,7 +2,7 @@ import { type ReactNode, useMemo } from 'react';
 import type { VersionFilter } from '#shared/rules/content-compatibility';
 import { isGeyserCompatible } from '#shared/rules/geyser-compatibility';
 import type { VersionChoice } from '#shared/rules/loader-versions';
-import { SERVER_KINDS } from '#shared/rules/server-kinds';
+import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerType } from '#shared/types/server-record';
 import type { ProgramVersions } from '#shared/types/wizard-config';
 import { failureText } from '../../../../lib/failure-text';
@@ -51,7 +51,7 @@ export function VersionField(props: Props) {
     };
     const geyserMeaning = [
       t('setup.version.geyserCompatible'),
-      ...(SERVER_KINDS[serverType].content === 'plugins' ? [t('setup.version.paperGeyserDesc')] : []),
+      ...(serverKindOf(serverType)?.content === 'plugins' ? [t('setup.version.paperGeyserDesc')] : []),
     ].join('\n');
     return entries
       ?.filter(({ version }) => allows?.(version) ?? true)
